@@ -301,6 +301,14 @@ TEST_F(Layouts, aSheetThatDiffersFromTheVariablesKeepsItsOwnValues) {
   EXPECT_EQ(database->getPINSBASE(), KvGePoint3d());
 }
 
+TEST_F(Layouts, followTheVariablesAlsoWhileReactorsAreNotNotified) {
+  kvdbSetDbNotificationSuppression(database, true);
+  database->setPLIMMAX({3, 4});
+  kvdbSetDbNotificationSuppression(database, false);
+  database->setCurrentLayout(second);
+  EXPECT_EQ(look(first)->getLIMMAX(), KvGePoint2d(3, 4));
+}
+
 TEST_F(Layouts, neitherALockedLayerNorAnErasedOverallViewportKeepsTheUserOut) {
   database->setCurrentLayout(first);
   const KvDbObjectId overall = database->paperSpaceVportId(), floating = addViewport(first);

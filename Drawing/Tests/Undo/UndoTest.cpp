@@ -25,6 +25,8 @@ struct Undo : UndoHost {
 struct UndoDiary : KvStaticRxObject<KvDbDatabaseReactor> {
   std::string text;
   void write(const char* event, bool redo) { text += std::string(redo ? "redo " : "undo ") + event + ". "; }
+  void objectUnAppended(const KvDbDatabase*, const KvDbObject*) override { text += "object removed. "; }
+  void objectReAppended(const KvDbDatabase*, const KvDbObject*) override { text += "object added again. "; }
   void undoStarted(const KvDbDatabase*, bool redo) override { write("started", redo); }
   void undoEnded(const KvDbDatabase*, bool redo) override { write("ended", redo); }
   void undoAborted(const KvDbDatabase*, bool redo) override { write("aborted", redo); }
@@ -45,7 +47,8 @@ TEST_F(Undo, isAbortedByARefusalAndCanBeTriedAgain) {
   EXPECT_TRUE(id.isErased());
   database->redo();
   EXPECT_EQ(colour(), 2);
-  EXPECT_EQ(diary.text, "undo started. undo aborted. undo started. undo ended. redo started. redo ended. ");
+  EXPECT_EQ(diary.text, "undo started. undo aborted. undo started. object removed. undo ended. "
+                        "redo started. object added again. redo ended. ");
   database->removeReactor(&diary);
 }
 

@@ -3,6 +3,7 @@
 
 #include "Module/ClassTable.h"
 #include "DbDatabaseReactors.h"
+#include "DbLayout.h"
 #include "DbTransactionReactor.h"
 #include "DbDatabaseState.h"
 
@@ -55,7 +56,16 @@ template<class Callback> void KvDbDatabaseReactors::notifyReactors(const KvDbDat
 #include "DbDatabaseEvents.def"
 
 void KvDbDatabaseReactors::fireVariable(const KvDbDatabase* database, VariableCallback callback) {
-  notifyReactors(database, [&](KvDbDatabaseReactor* reactor) { (reactor->*callback)(database); });
+  if (!database) return;
+  const KvDbDatabaseReactors& part = of(database);
+  const auto hasLayoutUpdater = [&part] {
+    const auto lock = part.lockReactors();
+    return part.m_reactors.contains(dbLayoutUpdater());
+  };
+  if (!part.m_isNotificationSuppressed)
+    notifyReactors(database, [&](KvDbDatabaseReactor* reactor) { (reactor->*callback)(database); });
+  else if (hasLayoutUpdater()) // always, or the next switch of layouts would restore the old values of variables
+    (dbLayoutUpdater()->*callback)(database);
 }
 
 // --- registration
