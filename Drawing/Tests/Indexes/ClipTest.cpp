@@ -250,3 +250,17 @@ TEST_F(Clips, remainWhenWhatContainsTheirReferenceIsExploded) {
       EXPECT_EQ(std::ranges::count(seen(piece), '-'), isInverted ? 3 : 2);
     }
 }
+
+TEST_F(Clips, remainOnReferencesThatAnExplosionWouldShear) {
+  const KvDbObjectId street = addBlock(L"Street"), target = addBlock(L"Target");
+  const KvDbBlockReferencePtr nested = place(house, {}, street), whole = place(street, {100, 0, 0});
+  nested->setRotation(0.5);
+  addLine(street, {0, 0, 0}, {1, 1, 0});
+  const KvDbSpatialFilterPtr clip = KvDbSpatialFilter::createObject();
+  KvDbIndexFilterManager::addFilter(nested, clip);
+  clip->setDefinition(room, KvGeVector3d::kZAxis);
+  whole->setScaleFactors({1, 2, 1});
+  const std::string before = seen(whole->objectId());
+  ASSERT_EQ(whole->explodeToBlock(block(target)), eOk);
+  EXPECT_EQ(linesOf(block(target), database), before);
+}

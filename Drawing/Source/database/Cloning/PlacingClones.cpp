@@ -7,6 +7,7 @@
 #include "DbDwgClassMap.h"
 #include "DbDynamicBlockPE.h"
 #include "DbIdMappingImpl.h"
+#include "DbSpatialFilter.h"
 #include "Host/ApplicationEvents.h"
 #include "ResBuf.h"
 #include "XRef/XrefSteps.h"
@@ -66,7 +67,8 @@ private:
       KvDbBlockReferenceImpl* const impl = implOf<KvDbBlockReferenceImpl>(nested);
       KvDbEntityPtr moved;
       if (impl->getTransformedCopy(nested, m_transform, moved) == eOk) return {moved};
-      if (impl->hasAttributes()) return {}; // its pieces would lack their values
+      // Its pieces would lack the values of the attributes, and show what the clip hides.
+      if (impl->hasAttributes() || !KvDbSpatialFilter::getFilter(nested).isNull()) return {};
     }
     return movedPieces(copy);
   }
