@@ -24,69 +24,69 @@ public:
   KV_DB_DECLARE_OBJECT(KvDbMaterial, KvDbMaterialImpl);
 
   // --- name and description
-  KvString name() const; // its key in the dictionary, or the stored name if it is in none
+  virtual KvString name() const; // its key in the dictionary, or the stored name if it is in none
   // Returns eUnknownState and keeps the old name if the dictionary does not accept the new one.
-  KvResult setName(const KvString& name);
-  KvString description() const;
-  void setDescription(const KvString& description);
+  virtual KvResult setName(const KvString& name);
+  virtual KvString description() const;
+  virtual void setDescription(const KvString& description);
 
   // --- the ambient colour and six channels, each with a map. Copies of a map share one texture object, and undo does
   // not record changes of it. To change a texture, set a map with a new one.
-  void ambient(KvGiMaterialColor& color) const;
-  void setAmbient(const KvGiMaterialColor& color);
-  void diffuse(KvGiMaterialColor& color, KvGiMaterialMap& map) const;
-  void setDiffuse(const KvGiMaterialColor& color, const KvGiMaterialMap& map);
-  void specular(KvGiMaterialColor& color, KvGiMaterialMap& map, double& gloss) const;
-  void setSpecular(const KvGiMaterialColor& color, const KvGiMaterialMap& map, double gloss);
-  double shininess() const; // the gloss of the specular channel
-  void setShininess(double gloss);
-  void reflection(KvGiMaterialMap& map) const;
-  void setReflection(const KvGiMaterialMap& map);
-  void opacity(double& percentage, KvGiMaterialMap& map) const;
-  void setOpacity(double percentage, const KvGiMaterialMap& map);
-  void bump(KvGiMaterialMap& map) const;
-  void setBump(const KvGiMaterialMap& map);
-  void refraction(double& index, KvGiMaterialMap& map) const;
-  void setRefraction(double index, const KvGiMaterialMap& map);
+  virtual void ambient(KvGiMaterialColor& color) const;
+  virtual void setAmbient(const KvGiMaterialColor& color);
+  virtual void diffuse(KvGiMaterialColor& color, KvGiMaterialMap& map) const;
+  virtual void setDiffuse(const KvGiMaterialColor& color, const KvGiMaterialMap& map);
+  virtual void specular(KvGiMaterialColor& color, KvGiMaterialMap& map, double& gloss) const;
+  virtual void setSpecular(const KvGiMaterialColor& color, const KvGiMaterialMap& map, double gloss);
+  virtual double shininess() const; // the gloss of the specular channel
+  virtual void setShininess(double gloss);
+  virtual void reflection(KvGiMaterialMap& map) const;
+  virtual void setReflection(const KvGiMaterialMap& map);
+  virtual void opacity(double& percentage, KvGiMaterialMap& map) const;
+  virtual void setOpacity(double percentage, const KvGiMaterialMap& map);
+  virtual void bump(KvGiMaterialMap& map) const;
+  virtual void setBump(const KvGiMaterialMap& map);
+  virtual void refraction(double& index, KvGiMaterialMap& map) const;
+  virtual void setRefraction(double index, const KvGiMaterialMap& map);
   // Always returns the defaults. The setter has no effect, as files cannot store a normal map.
-  void normalMap(KvGiMaterialMap& map, KvGiMaterialTraits::NormalMapMethod& method, double& strength) const;
-  void setNormalMap(const KvGiMaterialMap& map, KvGiMaterialTraits::NormalMapMethod method, double strength);
+  virtual void normalMap(KvGiMaterialMap& map, KvGiMaterialTraits::NormalMapMethod& method, double& strength) const;
+  virtual void setNormalMap(const KvGiMaterialMap& map, KvGiMaterialTraits::NormalMapMethod method, double strength);
 
   // --- shading
-  double translucence() const;
-  void setTranslucence(double value);
-  double selfIllumination() const;
-  void setSelfIllumination(double value);
-  double reflectivity() const;
-  void setReflectivity(double value);
-  KvGiMaterialTraits::Mode mode() const;
-  void setMode(KvGiMaterialTraits::Mode value);
-  KvGiMaterialTraits::ChannelFlags channelFlags() const;
-  void setChannelFlags(KvGiMaterialTraits::ChannelFlags value);
-  KvGiMaterialTraits::IlluminationModel illuminationModel() const;
-  void setIlluminationModel(KvGiMaterialTraits::IlluminationModel value);
+  virtual double translucence() const;
+  virtual void setTranslucence(double value);
+  virtual double selfIllumination() const;
+  virtual void setSelfIllumination(double value);
+  virtual double reflectivity() const;
+  virtual void setReflectivity(double value);
+  virtual KvGiMaterialTraits::Mode mode() const;
+  virtual void setMode(KvGiMaterialTraits::Mode value);
+  virtual KvGiMaterialTraits::ChannelFlags channelFlags() const;
+  virtual void setChannelFlags(KvGiMaterialTraits::ChannelFlags value);
+  virtual KvGiMaterialTraits::IlluminationModel illuminationModel() const;
+  virtual void setIlluminationModel(KvGiMaterialTraits::IlluminationModel value);
 
   // --- lighting; saved in files only after one of these was set
-  double colorBleedScale() const;
-  void setColorBleedScale(double value);
-  double indirectBumpScale() const;
-  void setIndirectBumpScale(double value);
-  double reflectanceScale() const;
-  void setReflectanceScale(double value);
-  double transmittanceScale() const;
-  void setTransmittanceScale(double value);
-  bool twoSided() const;
-  void setTwoSided(bool value);
-  KvGiMaterialTraits::LuminanceMode luminanceMode() const;
-  void setLuminanceMode(KvGiMaterialTraits::LuminanceMode value);
-  double luminance() const;
-  void setLuminance(double value);
-  bool isAnonymous() const;
-  void setAnonymous(bool value);
-  KvGiMaterialTraits::GlobalIlluminationMode globalIllumination() const;
-  void setGlobalIllumination(KvGiMaterialTraits::GlobalIlluminationMode value);
-  KvGiMaterialTraits::FinalGatherMode finalGather() const;
-  void setFinalGather(KvGiMaterialTraits::FinalGatherMode value);
+  virtual double colorBleedScale() const;
+  virtual void setColorBleedScale(double value);
+  virtual double indirectBumpScale() const;
+  virtual void setIndirectBumpScale(double value);
+  virtual double reflectanceScale() const;
+  virtual void setReflectanceScale(double value);
+  virtual double transmittanceScale() const;
+  virtual void setTransmittanceScale(double value);
+  virtual bool twoSided() const;
+  virtual void setTwoSided(bool value);
+  virtual KvGiMaterialTraits::LuminanceMode luminanceMode() const;
+  virtual void setLuminanceMode(KvGiMaterialTraits::LuminanceMode value);
+  virtual double luminance() const;
+  virtual void setLuminance(double value);
+  virtual bool isAnonymous() const;
+  virtual void setAnonymous(bool value);
+  virtual KvGiMaterialTraits::GlobalIlluminationMode globalIllumination() const;
+  virtual void setGlobalIllumination(KvGiMaterialTraits::GlobalIlluminationMode value);
+  virtual KvGiMaterialTraits::FinalGatherMode finalGather() const;
+  virtual void setFinalGather(KvGiMaterialTraits::FinalGatherMode value);
 
   // Gets the asset data from the extension dictionary (see KvGiAsset). `data` changes only if the result is eOk.
   // Returns:
