@@ -19,6 +19,13 @@ class WheelsModule : public KvRxModule {
 };
 KV_REGISTER_STATIC_MODULE("Wheels", WheelsModule);
 
+struct DimensionsModule : KvRxModule {
+  void initModule() override { isLoaded = true; }
+  void uninitModule() override { isLoaded = false; }
+  static inline bool isLoaded = false;
+};
+KV_REGISTER_STATIC_MODULE("RecomputeDimBlock", DimensionsModule);
+
 } // namespace
 
 TEST_F(Host, loadsTheApplicationOfClassesThatHaveObjects) {
@@ -36,4 +43,12 @@ TEST_F(Host, loadsTheApplicationOfClassesThatHaveObjects) {
   EXPECT_FALSE(isLoadedWith(3, 0));
   EXPECT_TRUE(isLoadedWith(3, 1));
   EXPECT_EQ(kvdbClassByName(L"Wheel"), Wheel::desc());
+}
+
+TEST_F(Host, loadsTheModuleForDimensionsWithNewDrawingsIfItIsRequired) {
+  for (const bool isRequired : {false, true}) {
+    services.setRecomputeDimBlocksRequired(isRequired);
+    services.createDatabase();
+    EXPECT_EQ(DimensionsModule::isLoaded, isRequired);
+  }
 }

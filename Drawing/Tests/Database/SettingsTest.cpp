@@ -22,6 +22,33 @@ TEST_F(Settings, roundLineweightsAndConvertUnits) {
   }
 }
 
+TEST_F(Settings, includeAnOriginForEachOrthographicView) {
+  const struct {
+    KvDb::OrthographicView view;
+    KvGePoint3d (KvDbDatabase::*model)() const;
+    KvGePoint3d (KvDbDatabase::*paper)() const;
+  } views[] = {{KvDb::kTopView, &KvDbDatabase::getUCSORGTOP, &KvDbDatabase::getPUCSORGTOP},
+               {KvDb::kBottomView, &KvDbDatabase::getUCSORGBOTTOM, &KvDbDatabase::getPUCSORGBOTTOM},
+               {KvDb::kFrontView, &KvDbDatabase::getUCSORGFRONT, &KvDbDatabase::getPUCSORGFRONT},
+               {KvDb::kBackView, &KvDbDatabase::getUCSORGBACK, &KvDbDatabase::getPUCSORGBACK},
+               {KvDb::kLeftView, &KvDbDatabase::getUCSORGLEFT, &KvDbDatabase::getPUCSORGLEFT},
+               {KvDb::kRightView, &KvDbDatabase::getUCSORGRIGHT, &KvDbDatabase::getPUCSORGRIGHT}};
+  for (const auto& [view, model, paper] : views) {
+    database->setUCSBASEORG(view, {double(view), 0, 0});
+    database->setPUCSBASEORG(view, {0, double(view), 0});
+  }
+  for (const auto& [view, model, paper] : views) {
+    const double number = view;
+    EXPECT_TRUE((database->*model)().x == number && database->getUCSBASEORG(view).x == number) << view;
+    EXPECT_TRUE((database->*paper)().y == number && database->getPUCSBASEORG(view).y == number) << view;
+  }
+  for (const int none : {0, 7}) {
+    const auto view = KvDb::OrthographicView(none);
+    EXPECT_EQ(errorCodeOf([&] { database->getUCSBASEORG(view); }), eInvalidInput);
+    EXPECT_EQ(errorCodeOf([&] { database->setPUCSBASEORG(view, {}); }), eInvalidInput);
+  }
+}
+
 TEST_F(Settings, areChangedInSilenceByModulesThatMaintainThem) {
   struct Listener : KvDbDatabaseReactor {
     void headerSysVarChanged(const KvDbDatabase*, const KvString& name) override { heard += name; }

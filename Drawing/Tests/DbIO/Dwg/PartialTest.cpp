@@ -108,13 +108,22 @@ TEST_F(DwgPartial, theWorkOfALoaderRunsOnceOnEachThread) {
   struct Loader : KvStaticRxObject<KvDbFilerController> {
     KvSmartPtr<KvApcAtom> beginMTLoading(int, KvDbObjectIterator*, KvMTLoadReactor*) override { return &work; }
     void endMTLoading() override { ++ends; }
+    KvResult turnToOriginalObject(KvDbObject* proxy) override {
+      proxies.push_back(proxy->objectId());
+      return eOk;
+    }
     Work work;
     int ends = 0;
+    std::vector<KvDbObjectId> proxies;
   } loader;
   loader.work.applications = database->getRegAppTableId();
   loader.setDatabase(database);
   loader.setUseMTEngine(3);
+  loader.addMTProxyReference(note);
+  loader.addMTPendingReference(folder);
   loader.loadDrawingMT(nullptr, nullptr);
+  EXPECT_EQ(loader.proxies, std::vector{note});
+  EXPECT_TRUE(loader.getIdList().isEmpty());
   EXPECT_EQ(loader.work.seen, 7);
   EXPECT_THROW(loader.loadDrawingMT(nullptr, nullptr), KvError);
   EXPECT_EQ(loader.ends, 2);

@@ -1,0 +1,89 @@
+// What the application is told while a file is read or written: its progress, and the events of DWG files.
+#include "Editor.h"
+#include "Files.h"
+#include "KvRxSystemServices.h"
+#include "TestDrawing.h"
+#include <cstdio>
+
+namespace {
+
+struct MeteringHost : HostServices, KvDbHostAppProgressMeter {
+  KvDbHostAppProgressMeter* newProgressMeter() override {
+    calls += '(';
+    return this;
+  }
+  void releaseProgressMeter(KvDbHostAppProgressMeter* meter) override { calls += meter == this ? ')' : '?'; }
+  void start(const KvString&) override { calls += '<'; }
+  void stop() override { calls += '>'; }
+  void meterProgress() override { ++steps; }
+  void setLimit(int count) override { limit = count; }
+
+  std::string calls;
+  int steps = 0, limit = 0;
+};
+
+struct OpeningAndSaving : KvStaticRxObject<KvEditorReactor> {
+  OpeningAndSaving() { kvrxEvent()->addReactor(this); }
+  ~OpeningAndSaving() override { kvrxEvent()->removeReactor(this); }
+#define HEARS(name, ...)                                                                                               \
+  void name(__VA_ARGS__) override { events += #name " "; }
+  HEARS(beginDwgOpen, const KvString&)
+  HEARS(dwgFileOpened, KvDbDatabase*, const KvString&)
+  HEARS(partialOpenNotice, KvDbDatabase*)
+  HEARS(initialDwgFileOpenComplete, KvDbDatabase*)
+  HEARS(endDwgOpen, const KvString&)
+  HEARS(beginSave, KvDbDatabase*, const KvString&)
+  HEARS(saveComplete, KvDbDatabase*, const KvString&)
+  HEARS(abortSave, KvDbDatabase*)
+#undef HEARS
+  std::string events;
+};
+
+} // namespace
+
+TEST_F(KvTestHost, aMeterAccompaniesEachFileToItsEnd) {
+  KvStaticRxObject<MeteringHost> services;
+  const KvDbDatabasePtr drawing = services.createDatabase();
+  const auto expectMetered = [&](const char* what, const auto& work) {
+    services.calls.clear();
+    services.steps = services.limit = 0;
+    work();
+    EXPECT_EQ(services.calls, "(<>)") << what;
+    EXPECT_GT(services.steps, 0) << what;
+    EXPECT_LE(services.steps, services.limit) << what;
+  };
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+    SCOPED_TRACE(type);
+    std::string bytes;
+    expectMetered("writing", [&] { bytes = fileOf(drawing, {type}); });
+    expectMetered("reading", [&] { services.readFile(streamOf(bytes).get()); });
+    services.calls.clear();
+    EXPECT_THROW(services.readFile(streamOf(bytes.substr(0, bytes.size() / 2)).get()), KvError);
+    EXPECT_EQ(services.calls, "(<>)") << "a damaged file";
+  }
+}
+
+TEST_F(TestDrawing, editorsHearOfDrawingsThatAreOpenedAndSaved) {
+  const KvString path = KvString::fromUtf8(testing::TempDir() + kvSystemServices()->generateGuid().toUtf8() + ".dwg");
+  OpeningAndSaving editor;
+  const auto eventsOf = [&](const auto& work) {
+    editor.events.clear();
+    work();
+    return editor.events;
+  };
+  EXPECT_EQ(eventsOf([&] { database->writeFile(path); }), "beginSave saveComplete ");
+  EXPECT_EQ(eventsOf([&] { database->save(path); }), "beginSave saveComplete ");
+  EXPECT_EQ(eventsOf([&] { services.readFile(path); }),
+            "beginDwgOpen dwgFileOpened initialDwgFileOpenComplete endDwgOpen ");
+  EXPECT_EQ(eventsOf([&] { services.readFile(path, false, true); }),
+            "beginDwgOpen dwgFileOpened partialOpenNotice initialDwgFileOpenComplete endDwgOpen ");
+  std::remove(path.toUtf8().c_str());
+
+  const std::string cut = fileOf(database, {}).substr(0, 1000);
+  EXPECT_EQ(eventsOf([&] { EXPECT_THROW(services.readFile(streamOf(cut).get()), KvError); }),
+            "beginDwgOpen endDwgOpen ");
+  database->setHYPERLINKBASE(KvString(L'x', 0x10000)); // longer than a file can hold
+  EXPECT_EQ(eventsOf([&] { EXPECT_THROW(fileOf(database, {}), KvError); }), "beginSave abortSave ");
+  asserted("units <= 0xffff");
+  asserted("Invalid Execution.");
+}
