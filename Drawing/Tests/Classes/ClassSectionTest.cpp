@@ -116,6 +116,21 @@ TEST_F(ClassSection, hasTheFieldsOfItsVersionInTheirOrder) {
     });
 }
 
+TEST_F(ClassSection, namesAnApplicationAsItIsCalledInThatVersion) {
+  const auto callback = [](const KvRxClass* cls, KvString& name, int version) {
+    name = cls->name() + (version > KvDb::vAC15 ? L" new" : L" old");
+  };
+  KvRxClass* cls = newKvRxClass(L"Renamed", KvDbObject::desc(), nullptr, 0, 0, 0, L"RENAMED", L"An application",
+                                callback, 0, nullptr, nullptr);
+  kvDbAppendClass(database, cls, false);
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
+    load(other, version, sectionOf(database, version));
+    EXPECT_EQ(kvDbGetClassAt(other, L"Renamed")->appName(), version > KvDb::vAC15 ? L"Renamed new" : L"Renamed old");
+    kvDbRemoveAllClasses(other);
+  }
+  deleteKvRxClass(cls);
+}
+
 TEST_F(ClassSection, leavesTheListAloneWhenItIsCutOff) {
   fill(database);
   for (const KvDb::DwgVersion version : {KvDb::vAC18, KvDb::vAC32}) {

@@ -4,6 +4,7 @@
 
 #include "DbClassList.h"
 #include "DbDeepCloneFiler.h"
+#include "DbEntityExtensions.h"
 #include "DbDynamicBlockPE.h"
 #include "DbLayoutManager.h"
 #include "DbPlotSettingsValidator.h"
@@ -104,6 +105,11 @@ TEST_F(Copies, aBlockIsWrittenAsASpace) {
     expectFitForFiles(copy);
   }
   EXPECT_EQ(linesOf(source->wblock(sourceModel())->getModelSpaceId()), Numbers{9});
+  for (const bool isAnnotative : {false, true}) {
+    const auto block = openAs<KvDbBlockTableRecord>(door);
+    EXPECT_EQ(KvDbAnnotativeObjectPE::cast(block)->setAnnotativeState(block, isAnnotative), eOk);
+    EXPECT_EQ(source->wblock(door)->getANNOTATIVEDWG(), isAnnotative);
+  }
 
   source = drawingWithEverything(services);
   const KvDbObjectId paper = sheetOf(source, L"Layout2")->getBlockTableRecordId();

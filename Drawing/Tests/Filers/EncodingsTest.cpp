@@ -44,6 +44,15 @@ Encoding withDefault(double value, double defaultValue, const char* bits) {
           [=](KvDwgStream& s) { EXPECT_EQ(s.rdDoubleWithDefault(defaultValue), value); }};
 }
 
+Encoding pointWithDefault(KvGePoint3d point, KvGePoint3d defaultValue, const char* bits) {
+  return {"point with default", bitsOf(bits), [=](KvDwgStream& s) { s.wrPointWithDefault(point, defaultValue); },
+          [=](KvDwgStream& s) {
+            KvGePoint3d read(7, 7, 7);
+            s.rdPointWithDefault(read, defaultValue);
+            EXPECT_TRUE(read == point);
+          }};
+}
+
 Encoding pointPair(KvGePoint3d a, KvGePoint3d b, const char* bits) {
   return {"point pair", bitsOf(bits), [=](KvDwgStream& s) { s.wrPoint3PairWDef(a, b); },
           [=](KvDwgStream& s) {
@@ -105,6 +114,7 @@ const std::vector<Encoding>& encodings() {
       plain("3D point", KvGePoint3d(0, 1, 2), "10 01 00 x0000000000000040", &S::wrPoint3d, &S::rdPoint3d),
       plain("3D vector", KvGeVector3d(2, 0, 1), "00 x0000000000000040 10 01", &S::wrVector3d, &S::rdVector3d),
       plain("scale", KvGeScale3d(1, 2, 1), "01 00 x0000000000000040 01", &S::wrScale3d, &S::rdScale3d),
+      pointWithDefault({1, 5, 3}, {1, 2, 3}, "00 11 x0000000000001440 00"),
       pointPair({1, 2, 0}, {1, 1, 0}, "1 x000000000000F03F 00 x0000000000000040 11 x000000000000F03F"),
       pointPair({1, 2, 1}, {1, 2, 2},
                 "0 x000000000000F03F 00 x0000000000000040 00 x000000000000F03F 11 x0000000000000040"),

@@ -78,6 +78,8 @@ TEST_F(Summary, NamesOfProductsComeBackAsTheyWere) {
   EXPECT_EQ(answerOf(xml, &KvDbAppInfoRecord::productName), kName);
   EXPECT_EQ(answerOf(xml, &KvDbAppInfoRecord::buildVersion), L"0.0");
   EXPECT_EQ(answerOf(xml, &KvDbAppInfoRecord::registryVersion), L"26.11");
+  EXPECT_EQ(answerOf(xml, &KvDbAppInfoRecord::installIdString), L"KVG");
+  EXPECT_EQ(answerOf(xml, &KvDbAppInfoRecord::registryLocaleId), L"1033");
   EXPECT_EQ(answerOf(xml, &KvDbAppInfoRecord::gitCommitId), L"none");
   const KvString parsed = L"<prop_set>" + xml + L"<prop id='2'><string>well-formed</string></prop></prop_set>";
   EXPECT_EQ(answerOf(parsed, &KvDbAppInfoRecord::propertyString2), L"well-formed");
@@ -108,6 +110,25 @@ TEST_F(Summary, RecordsAnswerWhatTheirTextsHold) {
   };
   for (const auto& c : cases) EXPECT_EQ(answerOf(c.text, c.query), c.answer) << c.text.toUtf8();
   std::remove(secret.c_str());
+}
+
+TEST_F(Summary, RecordsKnowTheirKindAndTheirNumberedProperties) {
+  using Record = KvDbAppInfoRecord;
+  const std::pair<const KvChar*, Query> properties[] = {
+      {L"2", &Record::propertyString2},     {L"3", &Record::propertyString3},     {L"4", &Record::propertyString4},
+      {L"5", &Record::propertyString5},     {L"6", &Record::propertyString6},     {L"8", &Record::propertyString8},
+      {L"9", &Record::propertyString9},     {L"10", &Record::propertyDateTime10}, {L"12", &Record::propertyDateTime12},
+      {L"257", &Record::propertyString257}, {L"258", &Record::propertyString258}, {L"259", &Record::propertyString259}};
+  KvString text;
+  for (const auto& [number, query] : properties) {
+    const KvString kind = KvString(number) == L"10" || KvString(number) == L"12" ? L"datetime" : L"string";
+    text += KvString(L"<prop id='") + number + L"'><" + kind + L">" + number + L"</" + kind + L"></prop>";
+  }
+  text = L"<prop_set>" + text + L"</prop_set>";
+  for (const auto& [number, query] : properties) EXPECT_EQ(answerOf(text, query), number);
+  EXPECT_EQ(Record(KvGUID(), text).recordType(), Record::kPropertySet);
+  EXPECT_EQ(Record(KvGUID(), text + L"<ProductInformation/>").recordType(), Record::kProductInformation);
+  EXPECT_EQ(Record(KvGUID(), L"").recordType(), Record::kOther);
 }
 
 TEST_F(Summary, RecordsOfAFileAreListedByTheirGuids) {

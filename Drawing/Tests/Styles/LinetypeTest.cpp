@@ -189,6 +189,24 @@ TEST_F(Linetypes, handTheirPatternToTheGraphicsSystem) {
   EXPECT_EQ(taker.length, 1);
 }
 
+TEST_F(Linetypes, areDrawnByAModuleThatKnowsTheirOrigin) {
+  struct LineStyles : KvStaticRxObject<KvDbDgnLSPE> {
+    KvUInt32 setAttributes(const KvDbLinetypeTableRecord*, KvUInt32& flags, KvGiDrawableTraits*) override {
+      flags |= 0x1000000;
+      return knowsIt;
+    }
+    bool knowsIt = false;
+  } lineStyles;
+  KvDbLinetypeTableRecord::desc()->addX(KvDbDgnLSPE::desc(), &lineStyles);
+  for (const bool knowsIt : {false, true}) {
+    lineStyles.knowsIt = knowsIt;
+    PatternTaker taker;
+    EXPECT_EQ(newGasLine()->setAttributes(&taker), knowsIt ? 0x1000000u : 0x1100000u);
+    EXPECT_EQ(taker.count, knowsIt ? -1 : 4);
+  }
+  KvDbLinetypeTableRecord::desc()->delX(KvDbDgnLSPE::desc());
+}
+
 TEST_F(Linetypes, followTheCurrentScaleWhereTheDrawingWantsIt) {
   const KvDbLinetypeTableRecordPtr gas = newGasLine();
   openAs<KvDbSymbolTable>(database->getLinetypeTableId())->add(gas);

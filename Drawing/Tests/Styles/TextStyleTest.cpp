@@ -1,6 +1,7 @@
 #include "DwgTestFiler.h"
 #include "DxfTape.h"
 #include "DbXData.h"
+#include "Gi/KvGiTextStyleTraits.h"
 #include "ResBuf.h"
 #include "Styles/DbTextStyleTableRecordImpl.h"
 #include "TestStyles.h"
@@ -48,6 +49,7 @@ protected:
     notes->setObliquingAngle(0.25);
     notes->setIsVertical(true);
     notes->setIsBackwards(true);
+    notes->setIsUpsideDown(true);
     return notes;
   }
 };
@@ -57,7 +59,7 @@ protected:
 TEST_F(TextStyles, comeBackFromEveryForm) {
   const KvDbTextStyleTableRecordPtr notes = newNotes();
   const std::string expected = describe(notes);
-  EXPECT_EQ(expected, "Notes Some Sans 10 128 34  big.shx 3 4 0.75 0.25 1100");
+  EXPECT_EQ(expected, "Notes Some Sans 10 128 34  big.shx 3 4 0.75 0.25 1110");
   for (const KvDbFiler::FilerType type : {KvDbFiler::kFileFiler, KvDbFiler::kCopyFiler})
     for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18, KvDb::vAC32}) {
       const KvDbTextStyleTableRecordPtr copy = KvDbTextStyleTableRecord::createObject();
@@ -79,7 +81,7 @@ TEST_F(TextStyles, comeBackFromEveryForm) {
   notes->dxfOutFields_R12(&old);
   const KvDbTextStyleTableRecordPtr copy = KvDbTextStyleTableRecord::createObject();
   EXPECT_EQ(copy->dxfIn(&old), eOk);
-  EXPECT_EQ(describe(copy), "Notes  00 0 0  big.shx 3 4 0.75 0.25 1100");
+  EXPECT_EQ(describe(copy), "Notes  00 0 0  big.shx 3 4 0.75 0.25 1110");
 }
 
 TEST_F(TextStyles, keepTheirTypefaceInExtendedData) {
@@ -162,6 +164,19 @@ TEST_F(TextStyles, loadShapeFilesByFileAndNotByName) {
   EXPECT_EQ(openAs<KvDbTextStyleTable>(database->getTextStyleTableId())->getAt(L"standard"),
             database->getTextStyleStandardId());
   EXPECT_EQ(errorCodeOf([&] { KvDbTextStyleTable::createObject()->add(newShapeFile(L"b.shx")); }), eNoDatabase);
+}
+
+TEST_F(TextStyles, areHandedToTheGraphicsSystem) {
+  struct Taker : KvStaticRxObject<KvGiTextStyleTraits> {
+    void setTextStyle(const KvGiTextStyle& style) override { taken = style; }
+    KvGiTextStyle taken;
+  } taker;
+  const KvDbObjectId notes = styles()->add(newNotes());
+  open(notes)->setAttributes(&taker);
+  EXPECT_EQ(taker.taken.styleName(), L"Notes");
+  EXPECT_TRUE(taker.taken.textSize() == 3 && taker.taken.xScale() == 0.75 && taker.taken.isVertical());
+  EXPECT_EQ(giTextStyleFromDb(notes).styleName(), L"Notes");
+  EXPECT_EQ(giTextStyleFromDb(database->getLayerZeroId()).styleName(), L"");
 }
 
 TEST_F(TextStyles, nameTheFilesTheyNeed) {

@@ -67,6 +67,31 @@ TEST_F(SymbolNames, areRepaired) {
   }
 }
 
+TEST_F(SymbolNames, haveALimitInOldDrawings) {
+  const auto limits = [](bool compatibilityMode, bool extendedNames) {
+    KvUInt32 length = 0, size = 0;
+    const bool isCompatible = KvDbSymUtil::getMaxSymbolNameLength(length, size, compatibilityMode, extendedNames);
+    return std::tuple(length, size, isCompatible);
+  };
+  EXPECT_EQ(limits(false, true), std::tuple(255u, 2041u, false));
+  EXPECT_EQ(limits(true, true), std::tuple(255u, 2041u, true));
+  EXPECT_EQ(limits(false, false), std::tuple(31u, 249u, true));
+}
+
+TEST_F(SymbolNames, ofStandardRecordsDependOnTheDrawing) {
+  using namespace KvDbSymUtil;
+  EXPECT_EQ(dimStyleStandardName(KvDb::kEnglish), L"Standard");
+  EXPECT_EQ(dimStyleStandardName(KvDb::kMetric), L"ISO-25");
+  for (const KvDb::MeasurementValue measurement : {KvDb::kEnglish, KvDb::kMetric}) {
+    database->setMEASUREMENT(measurement);
+    const KvChar* name = measurement == KvDb::kMetric ? L"Metric50" : L"Imperial24";
+    EXPECT_TRUE(detailViewStyleStandardName(database) == name && sectionViewStyleStandardName(database) == name);
+  }
+  EXPECT_TRUE(blockModelSpaceName(KvDb::vAC12) == L"$MODEL_SPACE" && blockModelSpaceName() == L"*Model_Space");
+  EXPECT_TRUE(blockPaperSpaceName(KvDb::vAC12) == L"$PAPER_SPACE" && blockPaperSpaceName() == L"*Paper_Space");
+  EXPECT_TRUE(isViewportActiveName(L"*ACTIVE") && !isViewportActiveName(L"Active"));
+}
+
 TEST_F(SymbolNames, areSeenInACodePage) {
   const struct {
     const KvChar *name, *r14;
@@ -96,6 +121,11 @@ TEST_F(SymbolNames, areStoredAsPlacesInOldFiles) {
   EXPECT_EQ(KvDbUtils::symbolTableRecordIndex(table, L"b"), 1);
   EXPECT_EQ(errorCodeOf([&] { KvDbUtils::symbolTableRecordIndex(table, table->objectId()); }), eKeyNotFound);
   for (const long outside : {2L, -1L}) EXPECT_EQ(KvDbUtils::symbolTableRecordIdByIndex(table, outside, a), a);
+  KvArray<KvDbStub*> stubs;
+  KvDbObjectIdArray ids;
+  KvDbUtils::objectIdsArrayToStubPtrArray({a, KvDbObjectId(), b}, stubs);
+  KvDbUtils::stubPtrArrayToObjectIdsArray(stubs, ids);
+  EXPECT_EQ(ids, (KvDbObjectIdArray{a, KvDbObjectId(), b}));
   for (const int weight : {0, 5, 25, 53, 211, -1, -2, -3})
     EXPECT_EQ(KvDbUtils::lineWeightByIndex(KvDbUtils::lineWeightIndex(KvDb::LineWeight(weight))), weight);
   EXPECT_EQ(KvDbUtils::lineWeightIndex(KvDb::kLineWeightByLayer), 29);
