@@ -131,8 +131,8 @@ void drawModel(const KvDbViewport* viewport, KvGiContext& context, PieceMaker& m
   view->add(KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject()), nullptr);
 
   const double modelToPaper = viewport->msWcsToPsWcs().scale();
-  const KvDbLayoutPtr layout = KvDbViewportImpl::getLayoutId(viewport).safeOpenObject();
-  maker.linetypeScale = layout->getPSLTSCALE() ? 1 : modelToPaper;
+  const KvDbLayoutPtr layout = KvDbLayout::cast(KvDbViewportImpl::getLayoutId(viewport).openObject());
+  maker.linetypeScale = !layout.isNull() && layout->getPSLTSCALE() ? 1 : modelToPaper; // null in other blocks
 
   const KvGiExtendedClipBoundary outline = outlineOf(viewport, SameEverywhere(maker.unit / 2));
   maker.pushClip({}, &outline, toPixels);

@@ -134,6 +134,15 @@ TEST_F(Pieces, doNotDependOnTheZoomOfAWindow) {
   edit(paper)->setGsView(nullptr);
 }
 
+TEST_F(Pieces, canBeMadeOfAViewportInAnyBlock) {
+  const KvDbBlockTableRecordPtr block =
+      openAs<KvDbBlockTableRecord>(addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Detail"));
+  const KvDbViewportPtr copy = edit(viewport)->clone();
+  viewport = block->appendKvDbEntity(copy);
+  copy->setOn();
+  EXPECT_EQ(explode().size(), 3u);
+}
+
 TEST_F(Pieces, ofViewportsThatShowNoModelAreRefused) {
   KvArray<KvRxObjectPtr> pieces;
   EXPECT_EQ(Viewport::createObject()->explodeGeometry(pieces), eCannotExplode);
