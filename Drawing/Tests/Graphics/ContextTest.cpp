@@ -208,6 +208,16 @@ TEST_F(Contexts, letViewsOutliveTheirDrawing) {
   own->setDatabase(nullptr);
 }
 
+TEST_F(Contexts, letViewsForgetSettingsOfAClosedDrawingThatTheyDoNotShow) {
+  const KvGsViewImplPtr view = KvGsViewImpl::createObject();
+  KvDbDatabasePtr other = database->appServices()->createDatabase();
+  view->setFrozenLayers({other->getLayerZeroId()});
+  other.release();
+  KvArray<KvDbStub*> frozen;
+  view->frozenLayers(frozen);
+  EXPECT_TRUE(frozen.isEmpty());
+}
+
 TEST_F(Contexts, letViewsShowManyObjectsInLinearTime) {
   const KvGsViewImplPtr view = KvGsViewImpl::createObject();
   std::vector<KvDbLinePtr> lines(16000);

@@ -76,6 +76,9 @@ public:
   void setLineweightToDcScale(double scale) override;
   void setLineweightEnum(KvInt32 count, const KvUInt8* pixels, KvInt32 = 0) override;
   void setSheetView(bool) override {}
+  void setVisualStyle(KvDbStub* style) override;
+  void setBackground(KvDbStub* background) override;
+  void setFrozenLayers(const KvArray<KvDbStub*>& layers) override;
 
 private:
   class EyeDeviation;

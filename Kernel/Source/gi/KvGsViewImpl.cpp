@@ -92,8 +92,8 @@ struct ViewsByDrawing {
   std::mutex mutex;
   std::unordered_map<const KvRxObject*, std::unordered_set<KvGsViewImpl*>> views;
 };
-ViewsByDrawing& viewsByDrawing() {
-  static ViewsByDrawing all;
+ViewsByDrawing& viewsByDrawing() { // never destroyed: static variables of the application may hold views and drawings
+  static ViewsByDrawing& all = *new ViewsByDrawing;
   return all;
 }
 
@@ -360,6 +360,23 @@ bool KvGsViewImpl::pointInView(const KvGePoint2d& point) const {
     loop += size;
   }
   return isInside;
+}
+
+// --- settings that refer to objects of a drawing
+
+void KvGsViewImpl::setVisualStyle(KvDbStub* style) {
+  followDrawingOf(style);
+  m_visualStyle = style;
+}
+
+void KvGsViewImpl::setBackground(KvDbStub* background) {
+  followDrawingOf(background);
+  m_background = background;
+}
+
+void KvGsViewImpl::setFrozenLayers(const KvArray<KvDbStub*>& layers) {
+  for (const KvDbStub* layer : layers) followDrawingOf(layer);
+  m_frozenLayers = layers;
 }
 
 // --- lineweights
