@@ -99,6 +99,8 @@ public:
   // drawing. Texts become the strokes of their letters. Returns eCannotExplode if the viewport is not in a database,
   // and for the overall viewport.
   KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const override;
+  // The same, but appends only pieces of these classes, for example { KvDbLine::desc() }, or all if there are none.
+  virtual KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces, const KvArray<KvRxClass*>& classes) const;
 
   // --- the scale, in paper units per model unit: height() / viewHeight(). Setting the scale changes viewHeight().
   enum StandardScaleType : int {

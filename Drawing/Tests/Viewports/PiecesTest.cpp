@@ -64,6 +64,10 @@ TEST_F(Pieces, areClippedByTheRectangleWithinItsBorder) {
   EXPECT_EQ(up->linetypeScale(), 1) << "the dashes are as long as in a window";
   EXPECT_EQ(across->linetype(), L"Continuous");
 
+  KvArray<KvRxObjectPtr> lines;
+  EXPECT_EQ(look(viewport)->explodeGeometry(lines, {KvDbLine::desc()}), eOk);
+  EXPECT_EQ(lines.size(), 2u) << "without the border";
+
   openAs<KvDbLayout>(database->currentLayoutId())->setPSLTSCALE(false);
   EXPECT_NEAR(explode()[2]->linetypeScale(), 0.02, 1e-12) << "the model is shown at 1:50";
   edit(viewport)->freezeLayersInViewport(idsOf({walls}));

@@ -6,6 +6,7 @@
 #include "DbViewportImpl.h"
 #include "GiContextForDbDatabase.h"
 #include "Graphics/ClippingBoundaryBuilder.h"
+#include <algorithm>
 
 static KvDbViewportPtr openOverallViewport(const KvDbViewport* viewport) { // null if its layout has none
   const KvDbLayoutPtr layout = KvDbLayout::cast(KvDbViewportImpl::getLayoutId(viewport).openObject());
@@ -52,8 +53,15 @@ void kvdbGetViewportClipBoundary(const KvDbViewport* viewport, KvArray<KvInt32>&
   points = {{left, bottom, 0}, {left, top, 0}, {right, top, 0}, {right, bottom, 0}};
 }
 
-KvResult KvDbViewport::explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const {
+KvResult KvDbViewport::explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const { return explodeGeometry(pieces, {}); }
+
+KvResult KvDbViewport::explodeGeometry(KvArray<KvRxObjectPtr>& pieces, const KvArray<KvRxClass*>& classes) const {
   assertReadEnabled();
   if (!isDBRO() || Impl::isOverallVport(this)) return eCannotExplode;
-  return kvdbEntitiesModule().explodeViewport(this, pieces);
+  KvArray<KvRxObjectPtr> all;
+  if (const KvResult failed = kvdbEntitiesModule().explodeViewport(this, all); failed != eOk) return failed;
+  for (const KvRxObjectPtr& piece : std::as_const(all))
+    if (classes.isEmpty() || std::ranges::any_of(classes, [&](KvRxClass* it) { return piece->isKindOf(it); }))
+      pieces.append(piece);
+  return eOk;
 }
