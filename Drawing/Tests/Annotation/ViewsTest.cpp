@@ -1,11 +1,14 @@
 // What views of different annotation scales display.
 #include "AnnotationScales.h"
 #include "DrawnLines.h"
+#include "Gi/KvGiAnnoScaleSet.h"
 #include "GiContextForDbDatabase.h"
 #include "DbLayout.h"
+#include "DbRoot/KvDbBaseDatabasePE.h"
 #include "DbText.h"
 #include "ResBuf.h"
 #include "XRefMan.h"
+#include <algorithm>
 #include <filesystem>
 #include <latch>
 #include <random>
@@ -69,6 +72,20 @@ TEST_F(Views, displayReferencesAsTheirScaleHasThem) {
   ASSERT_EQ(tag->getGeomExtents(box), eOk);
   EXPECT_NEAR(box.minPoint().x, 400, 1e-9);
   EXPECT_GT(box.maxPoint().x, 850); // the attribute
+}
+
+TEST_F(Views, canAskForTheScalesOfAnObject) {
+  const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
+  EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+  const KvSmartPtr<KvDbBaseDatabasePE> access = KvDbBaseDatabasePE::cast(database);
+  KvGiAnnoScaleSet scales;
+  ASSERT_TRUE(access->getAnnoScaleSet(tag->objectId(), scales));
+  std::vector expected{scale(L"1:1")->uniqueIdentifier(), scale(L"1:50")->uniqueIdentifier()};
+  std::ranges::sort(expected);
+  EXPECT_EQ(std::vector(scales.scaleIds.begin(), scales.scaleIds.end()), expected);
+  EXPECT_EQ(scales.defaultScaleId, scale(L"1:1")->uniqueIdentifier());
+  EXPECT_FALSE(access->getAnnoScaleSet(database->getLayerZeroId(), scales));
+  EXPECT_EQ(scales.scaleIds.size(), 2u);
 }
 
 TEST_F(Views, displayTagsOfXrefsLikeThoseOfTheDrawing) {

@@ -225,6 +225,30 @@ TEST_F(Layouts, theValidatorRefusesWhatMakesNoSenseAndChangesNothing) {
   EXPECT_EQ(paperOf(setup), std::pair(420.0, 297.0));
 }
 
+TEST_F(Layouts, theValidatorForgetsDeviceAndPaperButKeepsSwitchesViewAndShading) {
+  const KvDbPlotSettingsPtr setup = addSetup();
+  fillSetup(setup);
+  setup->setModelType(true);
+  EXPECT_EQ(validator->setZoomToPaperOnUpdate(setup, true), eOk);
+  EXPECT_EQ(validator->setDefaultPlotConfig(setup), eOk);
+  EXPECT_EQ(setup->getPlotCfgName(), L"None");
+  EXPECT_TRUE(setup->getCanonicalMediaName().isEmpty() && setup->getCurrentStyleSheet().isEmpty());
+  EXPECT_EQ(paperOf(setup), std::pair(0.0, 0.0));
+  EXPECT_EQ(setup->plotType(), Page::kDisplay);
+  EXPECT_TRUE(setup->plotHidden() && setup->showPlotStyles() && setup->scaleLineweights() && setup->modelType());
+  EXPECT_TRUE(reading<KvDbPlotSettingsImpl>(setup)->hasPlotFlag(KvPlotValues::kZoomToPaper));
+  EXPECT_EQ(setup->getPlotViewName(), L"Entrance");
+  EXPECT_EQ(setup->shadePlotId(), styleNamed(L"Shaded"));
+
+  EXPECT_FALSE(setup->useStandardScale());
+  EXPECT_EQ(validator->setCanonicalMediaName(setup, L"ISO_A4_(210.00_x_297.00_MM)"), eOk);
+  EXPECT_EQ(validator->setUseStandardScale(setup, true), eOk);
+  double scale = 1;
+  setup->getStdScale(scale);
+  EXPECT_TRUE(setup->useStandardScale());
+  EXPECT_NE(scale, 1) << "to fit";
+}
+
 TEST_F(Layouts, eachSetupKeepsAPaperOfItsOwnSize) {
   KvDbPlotSettingsPtr setups[2];
   for (double width = 100; KvDbPlotSettingsPtr & setup : setups) {
@@ -270,6 +294,10 @@ TEST_F(Layouts, aHostWithADeviceGetsItsPapers) {
   KvDbPlotSettingsValidator::Names devices;
   validator->plotDeviceList(devices);
   ASSERT_EQ(devices.size(), 2u);
+  KvDbPlotSettingsValidator::Names sheets;
+  EXPECT_EQ(validator->plotStyleSheetList(sheets), eOk);
+  ASSERT_EQ(sheets.size(), 1u);
+  EXPECT_EQ(KvString(sheets[0]), Office::ownSheet());
   const KvDbPlotSettingsPtr setup = addSetup();
   const KvDbPlotSettingsPtr before = roundTrip(setup, {Via::kCopy});
   EXPECT_EQ(validator->setPlotCfgName(setup, devices[1], L"Lost"), eNotAvailable);

@@ -192,6 +192,30 @@ TEST_F(Windows, drawNoMoreViewportsThanMAXACTVP) {
   EXPECT_EQ(numViewports(open), 0);
 }
 
+TEST_F(Windows, takeFurtherViewsFromTheApplication) {
+  visit(first);
+  const KvDbObjectId id = addViewport(first);
+  OpenWindow open(first), other(first);
+  const KvSmartPtr<KvGsPaperLayoutHelper> sheet(open.window);
+  const KvDbViewportPtr viewport = id.safeOpenObject();
+  const KvGsViewPtr paper = sheet->overallView(), added = sheet->addViewport(viewport);
+  ASSERT_EQ(sheet->numViews(), 3);
+  EXPECT_EQ(sheet->viewAt(2), added.get());
+  EXPECT_EQ(sheet->activeView(), added);
+  added->setView({0, 0, 1}, {}, KvGeVector3d::kYAxis, 1, 1, KvGsView::kParallel);
+  sheet->syncViewportView(added, viewport);
+  EXPECT_NEAR(added->fieldHeight(), 1000, 1e-9);
+
+  sheet->setOverallView(added);
+  EXPECT_EQ(sheet->overallView(), added);
+  sheet->setOverallView(paper);
+  KvGsView* const foreign = other.window->viewAt(0);
+  EXPECT_EQ(errorCodeOf([&] { sheet->setOverallView(foreign); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { sheet->syncViewportView(foreign, viewport); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { sheet->addViewport(nullptr); }), eNullPointer);
+  EXPECT_EQ(sheet->overallView(), paper);
+}
+
 TEST_F(Windows, shareTheLinkOfAViewport) {
   for (const bool firstClosesFirst : {true, false}) {
     auto a = std::make_unique<OpenWindow>(model), b = std::make_unique<OpenWindow>(model);
