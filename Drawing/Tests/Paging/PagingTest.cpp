@@ -263,6 +263,17 @@ TEST_F(Paging, theControllerDecidesAndOpenObjectsStay) {
   EXPECT_EQ(errorCodeOf([&] { drawing->enqueuePaging(KvDbObjectId()); }), eNullObjectId);
 }
 
+TEST_F(Paging, savingEndsAlthoughTheControllerBringsObjectsBack) {
+  const KvDbDatabasePtr drawing = services.createDatabase();
+  const KvDbObjectId needed[] = {drawing->getLayerZeroId(), drawing->getLinetypeContinuousId()};
+  drawing->pageObjects();
+  services.pages->answer = [&](const KvDbObjectId&) {
+    for (const KvDbObjectId& id : needed) id.safeOpenObject();
+    return eOk;
+  };
+  EXPECT_FALSE(fileOf(drawing, {KvDb::kDwg}).empty());
+}
+
 // Without pages, only unchanged objects can leave.
 TEST_F(PartialPaging, theControllerIsAskedOnlyForObjectsThatCanLeave) {
   services.pages->type = KvDb::kUnload;

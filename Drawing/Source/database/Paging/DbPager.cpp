@@ -188,12 +188,13 @@ bool KvDbPager::pageOut(KvDbObject* object, KvInt64& key) {
   }
 }
 
-// Objects that cannot leave remain in the queue.
+// Objects that cannot leave remain in the queue. Those that the controller or the writing of a page brings back are
+// left for the next call: otherwise two objects could bring each other back for ever.
 void KvDbPager::makeRoom() {
   const KvMutexAutoLock lock(m_mutex);
   if (!m_pPassage || m_isPaging) return; // writing a page may open another object
   const KvScopedValue paging(m_isPaging, true);
-  while (m_arrived.size() > m_pPassage->m_numKept) {
+  for (size_t left = m_arrived.size(); left > m_pPassage->m_numKept; --left) {
     auto* const id = static_cast<KvDbStubExt*>(m_arrived.front());
     m_arrived.pop_front();
     try {
