@@ -163,7 +163,8 @@ void KvDwgLoader::readAllOwned() {
         std::min(kUsualObject * numObjects, kMostGrowth * m_pContainer->size(KvDwgSection::kObjects)));
     readWithThreads(nullptr, nullptr);
   }
-  useMTEngine() ? adoptListedObjects() : readListedObjects();
+  // The rest of a partially opened drawing can be read again after an error, which needs the list of readListedObjects.
+  useMTEngine() && !isPartiallyOpened() ? adoptListedObjects() : readListedObjects();
   m_pWorkers.release();
   if (m_pRecovery) m_pRecovery->placeOrphans();
   checkOwners(m_owners);

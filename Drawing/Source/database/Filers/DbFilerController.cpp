@@ -196,7 +196,7 @@ void KvDbFilerController::pmStop() {
 
 void KvDbFilerController::setUseMTEngine(int threads) {
   m_usesMTEngine = true;
-  m_numThreads = threads;
+  m_numThreads = std::max(threads, 1);
 }
 
 void KvDbFilerController::setMTMode(bool on) {
