@@ -195,7 +195,7 @@ constinit thread_local bool t_isEnding = false;
       t_isEnding = true;
     }
   };
-  if (!t_isEnding) thread_local const Owner owner;
+  if (!t_isEnding) thread_local Owner owner;
   return t_own;
 }
 

@@ -20,8 +20,8 @@ void auditMergeStyle(ObjectAudit& audit, KvDb::DuplicateRecordCloning& style) {
 } // namespace
 
 // Of an object with several names, the first one is kept. An object in several dictionaries stays in that of its owner.
-// Entries without an object, which some programs write, are
-// harmless: nobody sees them, and files do not contain them any more.
+// Entries without an object, which some programs write, are harmless: nobody sees them, and files do not contain them
+// any more.
 void KvDbDictionaryImpl::audit(ObjectAudit& audit) {
   KvDbObjectImpl::audit(audit);
   auditMergeStyle(audit, m_mergeStyle);
