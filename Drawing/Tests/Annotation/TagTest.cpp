@@ -1,6 +1,7 @@
 // Block references and texts with several annotation scales.
 #include "AnnotationScales.h"
 #include "RecordingFilers.h"
+#include "Screen.h"
 
 struct Tags : AnnotationScales {
   KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
@@ -76,6 +77,29 @@ TEST_F(Tags, keepTheirScalesInCopiesAndFiles) {
       const KvDbDatabasePtr read = throughFile(database, {type, version});
       EXPECT_EQ(looks(onlyReferenceIn(read)), expected) << type << " " << version;
     }
+}
+
+TEST_F(Tags, keepTheirPlaceInFilesWhateverElseHappensWhileTheyAreOpen) {
+  EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+  database->setCANNOSCALE(scale(L"1:50"));
+  const KvDbObjectId id = tag->objectId();
+  tag.release();
+  const auto saved = [&] { return looks(onlyReferenceIn(throughFile(database, {KvDb::kDwg, KvDb::vAC32}))); };
+  {
+    const KvDbBlockReferencePtr open = openAs<KvDbBlockReference>(id);
+    open->addPersistentReactor(database->getModelSpaceId()); // does not change the graphics
+    open->setPosition({40, 20, 0});
+  }
+  EXPECT_EQ(saved(), "4,2 x1/1 @0; 40,20 x50/50 @0; ");
+
+  Screen screen;
+  database->setGsNode(&screen.node);
+  database->startTransaction();
+  openAs<KvDbBlockReference>(id)->setPosition({50, 20, 0});
+  database->flushGraphics();
+  database->endTransaction();
+  database->setGsNode(nullptr);
+  EXPECT_EQ(saved(), "4,2 x1/1 @0; 50,20 x50/50 @0; ");
 }
 
 TEST_F(Tags, areUndoneAndRedoneAtEachScale) {

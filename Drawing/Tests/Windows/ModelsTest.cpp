@@ -117,6 +117,15 @@ TEST_F(Models, hearOfAnOpenTransactionWhenTheApplicationAsks) {
     EXPECT_EQ(LoggingModel::log, "onModified onModified ") << "ends: " << ends;
   }
   EXPECT_EQ(openAs<KvDbLine>(id)->endPoint().x, 1);
+
+  LoggingModel::log.clear();
+  database->startTransaction();
+  for (const double x : {3, 4}) {
+    openAs<KvDbLine>(id)->setEndPoint({x, 0, 0});
+    database->flushGraphics();
+  }
+  EXPECT_EQ(LoggingModel::log, "onModified onModified ");
+  database->endTransaction();
 }
 
 TEST_F(Models, mayCloseTheirWindows) {

@@ -56,8 +56,11 @@ inline bool isChange(const KvDbObject* object, const KvDbObjectImpl* impl) {
 
 // Asks all who have to act before an object changes; nothing has been recorded yet. A further subject belongs here.
 // Returns false if the object has left its database: then there is nothing to record.
-inline bool askBeforeChange(KvDbObject* object, const KvDbObjectImpl* impl) {
-  if (!impl->isModifiedItself()) KvDbObjectImpl::announceFirstChange(object);
+inline bool askBeforeChange(KvDbObject* object, KvDbObjectImpl* impl) {
+  if (!impl->isModifiedItself())
+    KvDbObjectImpl::announceFirstChange(object);
+  else if (!impl->isModifiedGraphics()) // reset by flushGraphics, or not set by a change that did not affect them
+    impl->setModified(true);
   return impl->isDBRO();
 }
 

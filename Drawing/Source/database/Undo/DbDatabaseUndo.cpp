@@ -284,6 +284,7 @@ void KvDbDatabase::flushGraphics() {
   for (const KvDbObjectPtr& object : objects) {
     KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
     if (!impl->isModifiedGraphics()) continue;
+    if (object->isWriteEnabled()) impl->writingEnds(object); // closing does not save annotation data without the mark
     model->onModified(object, static_cast<KvDbStub*>(impl->ownerId()));
     impl->setModifiedGraphics(false);
   }
