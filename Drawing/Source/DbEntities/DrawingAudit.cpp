@@ -44,10 +44,13 @@ public:
     if (m_isFirstRound) m_pTarget->errorsFound(n);
   }
   void errorsFixed(int n) override {
+    if (m_isFirstRound) m_pTarget->errorsFixed(n); // objects of an application may count errors after repairing them
     for (; n > 0 && !m_found.empty(); --n) {
-      if (!m_isFirstRound) passOn(m_found.back());
+      if (!m_isFirstRound) {
+        passOn(m_found.back());
+        m_pTarget->errorsFixed(1);
+      }
       m_found.pop_back();
-      m_pTarget->errorsFixed(1);
     }
     m_hasFixed = true;
   }

@@ -4,6 +4,7 @@
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Database/DbDatabaseImpl.h"
 #include "DbObjectOverrule.h"
+#include "DbPlaceHolder.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbVXTable.h"
@@ -112,6 +113,23 @@ TEST_F(AuditedDrawing, repairsWhatAnApplicationHasBroken) {
   EXPECT_EQ(openAs<KvDbEntity>(wall)->linetype(), L"ByLayer");
   EXPECT_FALSE(block(L"Door").isErased());
   EXPECT_EQ(openAs<KvDbDictionary>(survey)->numEntries(), 1u);
+}
+
+TEST_F(AuditedDrawing, countsWhatObjectsOfAnApplicationRepairBeforeTheyReportIt) {
+  struct Gauge : KvDbPlaceHolder {
+    void audit(KvDbAuditInfo* auditInfo) override {
+      if (!isDamaged) return;
+      if (auditInfo->fixErrors()) {
+        isDamaged = false;
+        auditInfo->errorsFixed(1);
+      }
+      auditInfo->errorsFound(1);
+    }
+    bool isDamaged = true;
+  };
+  drawing->addKvDbObject(KvDbNewObject<Gauge>::createObject());
+  EXPECT_EQ(audit(true).numErrors(), 1);
+  EXPECT_EQ(info->numFixes(), 1);
 }
 
 // --- each kind of report
