@@ -12,6 +12,7 @@
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbDimStyleTable.h"
+#include "DbEntityExtensions.h"
 #include "DbHostAppServices.h"
 #include "DbGeoData.h"
 #include "DbIndexFilterManager.h"
@@ -25,9 +26,11 @@
 #include "DbNames.h"
 #include "DbPoint.h"
 #include "DbPolyline.h"
+#include "DbObjectContextInterface.h"
 #include "DbSortentsTable.h"
 #include "DbSpatialFilter.h"
 #include "DbSummaryInfo.h"
+#include "DbText.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbUCSTable.h"
 #include "DbUtils.h"
@@ -61,6 +64,7 @@ public:
     addNamedObjects();
     addBlocks();
     addShapes();
+    addAnnotations();
     addFilters();
     addSheets();
     changeSettings();
@@ -187,6 +191,29 @@ private:
     place(m_room, m_door, {2, 0, 0});
     m_anonymous = record<KvDbBlockTableRecord>(table, L"*U", [](auto&) {});
     line(m_anonymous, {0, 0, 1});
+  }
+
+  // A tag and a note with two annotation scales.
+  void addAnnotations() {
+    const auto makeAnnotative = [](KvDbObject* object) {
+      EXPECT_EQ(KvDbAnnotativeObjectPE::cast(object)->setAnnotativeState(object, true), eOk);
+    };
+    const KvDbObjectId tag = record<KvDbBlockTableRecord>(m_pDrawing->getBlockTableId(), L"Tag",
+                                                          [&](auto& block) { makeAnnotative(&block); });
+    line(tag, {1, 1, 0});
+    const KvDbObjectId model = m_pDrawing->getModelSpaceId();
+    const KvDbObjectId note = entity<KvDbText>(model, [&](KvDbText& text) {
+      text.setTextString(L"N");
+      makeAnnotative(&text);
+    });
+    const KvDbObjectContextPtr first = m_pDrawing->objectContextManager()
+                                           ->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION)
+                                           ->newIterator()
+                                           ->getContext();
+    for (const KvDbObjectId& id : {place(model, tag, {5, 5, 0}), note}) {
+      const KvDbObjectPtr object = id.safeOpenObject(KvDb::kForWrite);
+      EXPECT_EQ(KvDbObjectContextInterface::cast(object)->addContext(object, first), eOk);
+    }
   }
 
   void addShapes() {

@@ -220,6 +220,7 @@ TEST_F(DwgDamage, theOtherSectionsAreFoundWithoutTheMaps) {
 
 // Whichever block or dictionary is hit, no other object is lost, and what knows its name has it again.
 TEST_F(DwgDamage, whatALostRecordOwnedComesBack) {
+  services.setSAVEFIDELITY(0); // the list of objects that were added to old files would be lost, and they would remain
   const KvDbDatabasePtr sound = drawingWithEverything(services);
   for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
     FileParts parts(fileOf(sound, {KvDb::kDwg, version}));

@@ -22,8 +22,11 @@ DrawingImage::Excuse lostIn(KvDb::DwgVersion version) {
     const auto is = [&](const char* name, const char* value) {
       return difference.name.starts_with(name) && difference.value == value;
     };
-    return (version <= KvDb::vAC18 && is("AcDbViewportTableRecord", "#28")) || // the ambient colour
-           (version <= KvDb::vAC15 && is("AcDbVisualStyle", "#22"));           // the true colour of faces
+    const bool isMadeForScales = // these layers and their application exist in the file only, but leave empty places
+        difference.name.starts_with("AcDbLayerTable(") || difference.name.starts_with("AcDbRegAppTable");
+    return (version <= KvDb::vAC18 &&
+            (isMadeForScales || is("AcDbViewportTableRecord", "#28"))) || // the ambient colour
+           (version <= KvDb::vAC15 && is("AcDbVisualStyle", "#22"));      // the true colour of faces
   };
 }
 

@@ -14,6 +14,9 @@ static bool isBeyond(KvDb::DwgVersion version, const Difference& each) {
   const auto is = [&](const std::string& name, const std::string& value) {
     return each.name.starts_with(name) && (value.empty() || each.value == value);
   };
+  if (each.name.find("ContextData") != std::string::npos) return each.value == "#5"; // their format
+  // layers that exist in the file only, for annotation scales, leave empty places
+  if (is("AcDbLayerTable(", "") || is("AcDbRegAppTable", "")) return version <= KvDb::vAC18;
   if (is("$XCLIPFRAME", "")) return version == KvDb::vAC18 || version == KvDb::vAC21; // a truth value there
   if (is("AcDbCircle", "") || is("AcDbViewportTableRecord", "#28") || is("AcDbViewTableRecord", "#22"))
     return version <= KvDb::vAC18; // material, ambient light, visual style
@@ -54,7 +57,7 @@ TEST_F(DxfFiles, bringTheEntitiesBackFromTheOldestVersion) {
   }
   EXPECT_EQ(told.find("Linetype"), told.npos) << told; // ByLayer and ByBlock go without records there
   EXPECT_EQ(kindsIn(back->getModelSpaceId()),
-            "LINE CIRCLE ARC POINT TEXT POLYLINE POLYLINE INSERT INSERT INSERT INSERT INSERT");
+            "LINE CIRCLE ARC POINT TEXT POLYLINE POLYLINE INSERT INSERT INSERT INSERT TEXT INSERT INSERT");
   EXPECT_EQ(kindsIn(back->getPaperSpaceId()), kindsIn(drawing->getPaperSpaceId()));
   EXPECT_EQ(kindsIn(KvDbSymUtil::getBlockId(L"DOOR", back)), "LINE ATTDEF");
   const auto before = entitiesOf(drawing->getModelSpaceId()), after = entitiesOf(back->getModelSpaceId());
