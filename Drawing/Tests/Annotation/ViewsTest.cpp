@@ -193,7 +193,8 @@ TEST_F(Views, displayTheRightSizeAfterAScaleHasBeenRemovedFromTheList) {
     EXPECT_EQ(kvdbContextsOf(entity)->setDefaultContext(entity, scale(L"1:50")), eOk);
   }
   const auto lookAt = [&](const KvDbObject* entity) {
-    return shown(entity, L"1:1") + " " + std::to_string(lastLine[0].x) + " " + std::to_string(lastLine[0].y);
+    const auto size = shown(entity, L"1:1"); // sets lastLine
+    return size + " " + std::to_string(lastLine[0].x) + " " + std::to_string(lastLine[0].y);
   };
   const std::string noteBefore = lookAt(note), tagBefore = lookAt(tag);
   EXPECT_EQ(scales(database)->removeContext(L"1:50"), eOk);
