@@ -385,7 +385,9 @@ public:
   bool isDatabaseLoading() const;
   bool isDatabaseConverting() const;  // while saving; changes are reverted afterwards
   bool isPerObjectConverting() const; // objects are converted one by one as they are read
-  KvInt32 indexingMode() const;       // a value for use by the application; not written to files
+  // With bit 2 set, indexes of blocks update themselves step by step (see DbIndex.h); applications may use the other
+  // bits. Not written to files.
+  KvInt32 indexingMode() const;
   void setIndexingMode(KvInt32 mode);
   KvResult dwgInFields(KvDbDwgFiler* filer) override; // the header; see DbHeaderFiler.h
   void dwgOutFields(KvDbDwgFiler* filer) const override;

@@ -37,7 +37,8 @@ public:
 
   // --- inversion. Throws eInvalidInput if the matrix has no inverse, but not because its scale is very small.
   double det() const;
-  bool isSingular(const KvGeTol& tol = KvGeContext::gTol) const; // the determinant is within equalPoint of 0, or NaN
+  // True if the determinant is within equalPoint of 0 or NaN, or if inverse() would throw.
+  bool isSingular(const KvGeTol& tol = KvGeContext::gTol) const;
   KvGeMatrix3d inverse() const;
   KvGeMatrix3d inverse(const KvGeTol& tol) const; // also throws if isSingular(tol)
   KvGeMatrix3d& invert() { return *this = inverse(); }

@@ -187,20 +187,21 @@ void KvDbDrawingScales::restoreScale(const KvDbObjectId& id, const KvScaleValues
 void KvDbDrawingScales::noteUser(const KvDbObjectId& scale, const KvDbObjectId& entity) {
   const KvMutexAutoLock lock(m_scalesLock); // drawings can be loaded by several threads
   const auto found = m_knownScales.find(scale);
-  if (found != m_knownScales.end()) found->second.users.push_back(entity);
+  if (found != m_knownScales.end()) found->second.users.emplace(entity.getHandle(), entity);
 }
 
 std::vector<KvDbObjectId> KvDbDrawingScales::usersOf(const KvDbObjectId& scale) {
   const KvMutexAutoLock lock(m_scalesLock);
-  const auto found = m_knownScales.find(scale);
-  return found == m_knownScales.end() ? std::vector<KvDbObjectId>() : found->second.users;
+  std::vector<KvDbObjectId> users;
+  if (const auto found = m_knownScales.find(scale); found != m_knownScales.end())
+    for (const auto& [handle, user] : found->second.users) users.push_back(user);
+  return users;
 }
 
 std::vector<KvDbObjectId> KvDbDrawingScales::allUsers() {
   const KvMutexAutoLock lock(m_scalesLock);
   std::map<KvUInt64, KvDbObjectId> all;
-  for (const auto& [id, scale] : m_knownScales)
-    for (const KvDbObjectId& user : scale.users) all.emplace(user.getHandle(), user);
+  for (const auto& [id, scale] : m_knownScales) all.insert(scale.users.begin(), scale.users.end());
   std::vector<KvDbObjectId> sorted;
   for (const auto& [handle, user] : all) sorted.push_back(user);
   return sorted;

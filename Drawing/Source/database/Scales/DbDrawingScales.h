@@ -40,7 +40,7 @@ public:
   void dropScale(const KvDbObjectId& id);
   void restoreScale(const KvDbObjectId& id, const KvScaleValues& values);
 
-  // --- entities that have had data for a scale; an entity may occur several times
+  // --- entities that have had data for a scale
   void noteUser(const KvDbObjectId& scale, const KvDbObjectId& entity); // ignores unknown scales
   std::vector<KvDbObjectId> usersOf(const KvDbObjectId& scale);
   std::vector<KvDbObjectId> allUsers(); // each one once, in the order of their handles
@@ -50,7 +50,7 @@ private:
   struct ScaleEntry {
     ScaleKey key;
     KvDbAnnotationScalePtr contexts[2];
-    std::vector<KvDbObjectId> users;
+    std::map<KvUInt64, KvDbObjectId> users; // by handle
   };
   KvDbAnnotationScalePtr scaleInPlaceOf(const KvString& name);
 
