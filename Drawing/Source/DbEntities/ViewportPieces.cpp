@@ -101,10 +101,11 @@ KvGiExtendedClipBoundary outlineOf(const KvDbViewport* viewport, const KvGiDevia
 }
 
 void drawBorder(const KvDbViewport* viewport, KvGiContext& context, PieceMaker& maker) {
+  const KvGiViewport paper;
   KvStaticRxObject<KvGiBaseVectorizer> vectorizer;
   vectorizer.setContext(&context);
   vectorizer.setDestGeometry(maker);
-  vectorizer.setView(KvGiViewport(), nullptr);
+  vectorizer.setView(paper, nullptr);
   maker.setDrawContext(&vectorizer);
   vectorizer.draw(viewport);
   maker.setDrawContext(nullptr);
