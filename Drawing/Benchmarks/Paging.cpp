@@ -1,18 +1,15 @@
 // Lines that leave memory and come back: the time, compared with copying each line, and the memory that they take
 // meanwhile. Then an application that keeps a tenth of a drawing in memory walks through it, changes some lines, and
 // saves it over its own file.
-#include "DbBlockTableRecord.h"
 #include "DbCopyFiler.h"
-#include "DbDatabase.h"
 #include "DbHostAppServices.h"
-#include "DbLine.h"
 #include "DbPageController.h"
 #include "KvMemoryStreamImpl.h"
 #include "KvToolKit.h"
+#include "RandomLines.h"
 #include "Timing.h"
 #include <algorithm>
 #include <filesystem>
-#include <random>
 
 namespace {
 
@@ -63,21 +60,6 @@ struct PagingServices : KvDbHostAppServices {
 
 using Ids = std::vector<KvDbObjectId>;
 
-Ids drawLines(KvDbDatabase* drawing) {
-  std::mt19937 random(1);
-  const auto coordinate = [&] { return static_cast<double>(random() % 1000000); };
-  const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
-  Ids ids;
-  for (int i = 0; i < kLines; ++i) {
-    const KvDbLinePtr line = KvDbLine::createObject();
-    line->setDatabaseDefaults(drawing);
-    line->setStartPoint({coordinate(), coordinate(), 0});
-    line->setEndPoint({coordinate(), coordinate(), 0});
-    ids.push_back(model->appendKvDbEntity(line));
-  }
-  return ids;
-}
-
 // As paging does, this creates and deletes as many objects as there are lines.
 void copyEach(const Ids& lines) {
   std::vector<KvDbLinePtr> copies;
@@ -100,7 +82,8 @@ void outAndIn(benchmark::State& state) {
     Pages& pages = *services.pages;
     const KvDbDatabasePtr drawing = services.createDatabase();
     Ids lines;
-    const double in = heapTakenBy([&] { lines = drawLines(drawing); }) - double(lines.capacity() * sizeof lines[0]);
+    const double in =
+        heapTakenBy([&] { lines = drawRandomLines(drawing, kLines); }) - double(lines.capacity() * sizeof lines[0]);
     double copying = 1e9, paging = 1e9, left = 0;
     for (auto _ : state) {
       copying = std::min(copying, secondsOf([&] { copyEach(lines); }));
@@ -153,7 +136,7 @@ void saving(benchmark::State& state) {
     {
       KvStaticRxObject<KvDbHostAppServices> services;
       const KvDbDatabasePtr drawing = services.createDatabase();
-      drawLines(drawing);
+      drawRandomLines(drawing, kLines);
       drawing->writeFile(path);
     }
     double most = 0, mostPaged = 0;

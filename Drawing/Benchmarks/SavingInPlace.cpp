@@ -1,17 +1,14 @@
 // Changes one line among a million and saves the drawing in place, compared with writing the whole file, on the same
 // disk. Times are the best of three. The first of these saves follows a load, so `after load` is given separately.
-#include "DbBlockTableRecord.h"
-#include "DbDatabase.h"
 #include "DbEntitiesModule.h"
 #include "DbHostAppServices.h"
-#include "DbLine.h"
 #include "KvRxSystemServices.h"
 #include "KvToolKit.h"
+#include "RandomLines.h"
 #include "Timing.h"
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
-#include <random>
 
 namespace {
 
@@ -33,25 +30,10 @@ struct Cost {
   void keepBest(const Cost& other) { seconds = std::min(seconds, other.seconds), bytes = other.bytes; }
 };
 
-KvDbObjectId drawLines(KvDbDatabase* drawing) { // returns the last one
-  std::mt19937 random(1);
-  const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
-  const auto coordinate = [&] { return static_cast<double>(random() % 1000000); };
-  KvDbObjectId last;
-  for (int i = 0; i < kLines; ++i) {
-    const KvDbLinePtr line = KvDbLine::createObject();
-    line->setDatabaseDefaults(drawing);
-    line->setStartPoint({coordinate(), coordinate(), 0});
-    line->setEndPoint({coordinate(), coordinate(), 0});
-    last = model->appendKvDbEntity(line);
-  }
-  return last;
-}
-
 void measure(benchmark::State& state, const KvString& path) {
   KvStaticRxObject<KvDbHostAppServices> services;
   KvDbDatabasePtr drawing = services.createDatabase();
-  const KvDbHandle line = drawLines(drawing).getHandle();
+  const KvDbHandle line = drawRandomLines(drawing, kLines).back().getHandle();
   drawing->writeFile(path);
   const auto change = [&](double z) {
     KvDbLinePtr(drawing->getKvDbObjectId(line).safeOpenObject(KvDb::kForWrite))->setStartPoint({0, 0, z});

@@ -1,5 +1,6 @@
 // Random work with the scales of block references, held against a plain model after each step. KV_ANNOTATION_ROUNDS
 // sets the number of rounds.
+#include "FromEnvironment.h"
 #include "AnnotationScales.h"
 #include "Entities/DbEntityImpl.h"
 #include <random>
@@ -215,8 +216,7 @@ struct RandomScales : AnnotationScales {
 } // namespace
 
 TEST_F(RandomScales, agreeWithAModel) {
-  const char* const wanted = std::getenv("KV_ANNOTATION_ROUNDS");
-  const unsigned rounds = wanted ? unsigned(std::atoi(wanted)) : 15;
+  const auto rounds = unsigned(fromEnvironment("KV_ANNOTATION_ROUNDS", 15));
   for (unsigned round = 0; round < rounds && !HasFailure(); ++round) {
     random.seed(round);
     placeTags();

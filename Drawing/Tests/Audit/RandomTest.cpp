@@ -16,11 +16,6 @@
 
 namespace {
 
-int fromEnvironment(const char* name, int usual) {
-  const char* wanted = std::getenv(name);
-  return wanted ? std::atoi(wanted) : usual;
-}
-
 // Gives an object its own values back, but some of them wrong.
 class SpoilingFiler : public KvDbMemoryCopyFiler {
 public:

@@ -1,4 +1,5 @@
 // Indexes of blocks, and iteration over the entities on some layers.
+#include "FromEnvironment.h"
 #include "DbBlockIterator.h"
 #include "DbDatabaseReactor.h"
 #include "DbDictionary.h"
@@ -385,8 +386,7 @@ private:
 } // namespace
 
 TEST_F(Indexes, findWhatAPlainSearchFindsWhateverHappens) {
-  const char* wanted = std::getenv("KV_INDEX_ROUNDS");
-  const unsigned rounds = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 20;
+  const auto rounds = static_cast<unsigned>(fromEnvironment("KV_INDEX_ROUNDS", 20));
   database->setINDEXCTL(1);
   database->setIndexingMode(2);
   const KvSmartPtr<OwnIndex> index = addOwnIndex();

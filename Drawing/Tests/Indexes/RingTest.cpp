@@ -1,4 +1,5 @@
 // The ring that stands for an inverted clip in files.
+#include "FromEnvironment.h"
 #include "Gi/KvGiClipBoundary.h"
 #include "Indexes/InvertedClip.h"
 #include <algorithm>
@@ -78,8 +79,7 @@ private:
 
 TEST(Ring, coversTheFrameOnceTogetherWithTheOutline) {
   const KvGeExtents2d frame({0, 0}, {10, 10});
-  const char* wanted = std::getenv("KV_RINGS");
-  const unsigned count = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 2000;
+  const auto count = static_cast<unsigned>(fromEnvironment("KV_RINGS", 2000));
   for (unsigned seed = 0; seed < count && !testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(testing::Message() << "seed " << seed);
     Outlines outlines(seed);

@@ -1,5 +1,6 @@
 // Random work with layers and their states, compared with a plain model after each step. KV_LAYER_STATE_ROUNDS sets the
 // number of rounds, for longer runs.
+#include "FromEnvironment.h"
 #include "TestLayerStates.h"
 #include <cstdlib>
 #include <random>
@@ -128,10 +129,9 @@ struct RandomStates : LayerStates {
 };
 
 TEST_F(RandomStates, agreeWithAPlainModel) {
-  const char* wanted = std::getenv("KV_LAYER_STATE_ROUNDS");
   std::vector<Plan> history{plan};
   size_t now = 0;
-  for (int round = 0, last = wanted ? std::atoi(wanted) : 400; round < last; ++round) {
+  for (int round = 0, last = fromEnvironment("KV_LAYER_STATE_ROUNDS", 400); round < last; ++round) {
     SCOPED_TRACE(round);
     const unsigned kind = pick(10);
     if (kind == 0 && now > 0) {

@@ -1,5 +1,6 @@
 // Random edits of a block with linked entities, compared with a simple model. Before each operation succeeds, it is
 // taken back by the application once, and fails once at one of its events.
+#include "FromEnvironment.h"
 #include "Cloning/TestCopies.h"
 #include "DbSortentsTable.h"
 #include "TestEdits.h"
@@ -323,8 +324,7 @@ protected:
 
 TEST_F(RandomEdits, leaveWhatTheModelSays) {
   services.stepsKept = 100;
-  const char* wanted = std::getenv("KV_EDIT_ROUNDS"); // for a longer run
-  const unsigned rounds = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 5;
+  const auto rounds = static_cast<unsigned>(fromEnvironment("KV_EDIT_ROUNDS", 5));
   for (unsigned seed = 0; seed < rounds && !HasFailure(); ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     run(seed);

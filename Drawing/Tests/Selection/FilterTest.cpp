@@ -1,4 +1,5 @@
 // Selection filters, compared with a plain search.
+#include "FromEnvironment.h"
 #include "Changes.h"
 #include "DbLayerTableRecord.h"
 #include "DbLinetypeTableRecord.h"
@@ -139,8 +140,8 @@ private:
 } // namespace
 
 TEST_F(Filters, pickWhatAPlainSearchPicks) {
-  const char* const runs = std::getenv("KV_SELECTION_RUNS");
-  for (unsigned seed = 1; seed <= (runs ? static_cast<unsigned>(std::atoi(runs)) : 60u); ++seed) {
+  const auto runs = static_cast<unsigned>(fromEnvironment("KV_SELECTION_RUNS", 60));
+  for (unsigned seed = 1; seed <= runs; ++seed) {
     SCOPED_TRACE(seed);
     Grammar grammar(seed, database->getModelSpaceId());
     std::vector<Item> items;

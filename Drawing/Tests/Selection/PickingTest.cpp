@@ -200,6 +200,15 @@ protected:
     first = addViewport({50, 50, 0});
     names[addLine(paper, {0, 0, 0}, {10, 0, 0})] = 'p';
   }
+  KvDbCirclePtr clipByCircle() { // the first viewport
+    const KvDbCirclePtr outline = KvDbCircle::createObject();
+    outline->setCenter({50, 50, 0});
+    outline->setRadius(20);
+    const KvDbObjectId id = block(paper)->appendKvDbEntity(outline);
+    openAs<KvDbViewport>(first)->setNonRectClipEntityId(id);
+    openAs<KvDbViewport>(first)->setNonRectClipOn();
+    return outline;
+  }
   KvDbObjectId addViewport(const KvGePoint3d& center) { // 60 x 60, shows the model from (-20, -20) to (40, 40)
     const KvDbViewportPtr viewport = KvDbViewport::createObject();
     viewport->setDatabaseDefaults(database);
@@ -272,12 +281,7 @@ TEST_F(PaperPicking, worksInALayoutThatIsNotCurrent) {
 }
 
 TEST_F(PaperPicking, selectsAViewportWithItsClipEntity) {
-  const KvDbCirclePtr outline = KvDbCircle::createObject();
-  outline->setCenter({50, 50, 0});
-  outline->setRadius(20);
-  const KvDbObjectId id = block(paper)->appendKvDbEntity(outline);
-  openAs<KvDbViewport>(first)->setNonRectClipEntityId(id);
-  openAs<KvDbViewport>(first)->setNonRectClipOn();
+  const KvDbObjectId id = clipByCircle()->objectId();
   EXPECT_EQ(click({70, 50, 0}, 0)->objectIdArray(), (KvDbObjectIdArray{id, first}));
   EXPECT_EQ(click({42, 40, 0}, KvDbSelectionSet::kThroughViewports)->numEntities(), 1u);
   EXPECT_EQ(click({31, 40, 0}, KvDbSelectionSet::kThroughViewports)->numEntities(), 0u) << "outside the circle";
@@ -347,12 +351,7 @@ TEST_F(PaperPicking, clicksThroughViewportsAsExactlyAsOnThePaper) {
 }
 
 TEST_F(PaperPicking, ignoresAClipEntityWhoseLayerIsFrozen) {
-  const KvDbCirclePtr outline = KvDbCircle::createObject();
-  outline->setCenter({50, 50, 0});
-  outline->setRadius(20);
-  const KvDbObjectId id = block(paper)->appendKvDbEntity(outline);
-  openAs<KvDbViewport>(first)->setNonRectClipEntityId(id);
-  openAs<KvDbViewport>(first)->setNonRectClipOn();
+  const KvDbCirclePtr outline = clipByCircle();
   addLine(database->getModelSpaceId(), {-8, -8, 0}, {-6, -8, 0}); // in the rectangle around the circle
   const auto numPicked = [&] { return click({33, 32, 0}, KvDbSelectionSet::kThroughViewports)->numEntities(); };
   EXPECT_EQ(numPicked(), 0u);

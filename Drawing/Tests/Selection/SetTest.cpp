@@ -1,4 +1,5 @@
 // Selection sets, compared with plain lists.
+#include "FromEnvironment.h"
 #include "DbSelectionSet.h"
 #include "EdSSetTracker.h"
 #include "Selection/KeysInOrder.h"
@@ -86,8 +87,8 @@ struct PlainSet {
 } // namespace
 
 TEST_F(Sets, agreeWithPlainListsAfterRandomChanges) {
-  const char* const runs = std::getenv("KV_SELECTION_RUNS");
-  for (unsigned seed = 1; seed <= (runs ? static_cast<unsigned>(std::atoi(runs)) : 30u); ++seed) {
+  const auto runs = static_cast<unsigned>(fromEnvironment("KV_SELECTION_RUNS", 30));
+  for (unsigned seed = 1; seed <= runs; ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937 random(seed);
     const auto any = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };

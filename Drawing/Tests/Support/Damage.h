@@ -1,15 +1,12 @@
 // Damaged input for tests of file readers. KV_DAMAGE_ROUNDS sets the number of rounds, for longer runs.
 #pragma once
 
-#include <cstdlib>
+#include "FromEnvironment.h"
 #include <random>
 #include <string>
 #include <string_view>
 
-inline int damageRounds(int usual) {
-  const char* wanted = std::getenv("KV_DAMAGE_ROUNDS");
-  return wanted ? std::atoi(wanted) : usual;
-}
+inline int damageRounds(int usual) { return fromEnvironment("KV_DAMAGE_ROUNDS", usual); }
 
 // Changes, removes or repeats a few bytes. `telling` contains bytes that have a meaning in the format.
 inline std::string damaged(std::string bytes, std::mt19937& random, std::string_view telling) {

@@ -2,6 +2,7 @@
 // layouts, while windows are open, objects leave memory, and the drawing is saved. Afterwards an audit finds nothing,
 // the saved files load equal, and undoing everything restores the drawing. KV_TOGETHER_ROUNDS sets the number of
 // rounds, for longer runs, and KV_TOGETHER_FIRST the first seed.
+#include "FromEnvironment.h"
 #include "ApLongTransactions.h"
 #include "DbAnnotationScale.h"
 #include "DbBlockReference.h"
@@ -30,11 +31,6 @@
 #include <random>
 
 namespace {
-
-int fromEnvironment(const char* name, int usual) {
-  const char* wanted = std::getenv(name);
-  return wanted ? std::atoi(wanted) : usual;
-}
 
 template<class T = KvDbObject> KvSmartPtr<T> openAs(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) {
   return id.safeOpenObject(mode);

@@ -1,17 +1,14 @@
 // The readers must end or throw KvError for any input, and the resulting objects can be written again.
+#include "Damage.h"
 #include "DbXrecDxfFiler.h"
 #include "TestVisuals.h"
-#include <cstdlib>
 #include <random>
 
 namespace {
 
 class DamagedVisuals : public TestVisuals {
 protected:
-  static int rounds() { // set KV_DAMAGE_ROUNDS for a longer run
-    const char* wanted = std::getenv("KV_DAMAGE_ROUNDS");
-    return wanted ? std::atoi(wanted) : 40;
-  }
+  static int rounds() { return damageRounds(40); }
   size_t below(size_t limit) { return m_random() % limit; }
   KvDb::DwgVersion anyVersion() { return kFileVersions[3 + below(std::size(kFileVersions) - 3)]; }
   KvDbObjectPtr oddObject(int round) {

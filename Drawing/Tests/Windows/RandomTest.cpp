@@ -1,5 +1,6 @@
 // Random work on a drawing with open windows. After each step, every window shows what a new one would show.
 // KV_WINDOW_ROUNDS sets the number of drawings.
+#include "FromEnvironment.h"
 #include "DbEntitiesModule.h"
 #include "DbLayerTableRecord.h"
 #include "DbLine.h"
@@ -143,8 +144,7 @@ void updateUntilItWorks(OpenWindow& open) {
 }
 
 TEST_F(RandomWindows, showWhatNewOnesShow) {
-  const char* wanted = std::getenv("KV_WINDOW_ROUNDS");
-  const unsigned rounds = wanted ? static_cast<unsigned>(std::strtoul(wanted, nullptr, 10)) : 3;
+  const auto rounds = static_cast<unsigned>(fromEnvironment("KV_WINDOW_ROUNDS", 3));
   for (unsigned seed = 0; seed < rounds; ++seed) {
     random.seed(seed);
     const std::pair<KvDbObjectId, OpenWindow::Kind> kinds[] = {

@@ -61,7 +61,7 @@ KvString KvFontMapper::getName(const KvString& font, KvDbBaseHostAppServices& se
 
   static KvMutex mutex;
   static std::map<KvString, FontMap> maps;
-  KvString problem; // the application is told outside the lock
+  KvString problem; // the warning is sent outside the lock
   KvString found;
   {
     const KvMutexAutoLock lock(mutex);

@@ -2,7 +2,7 @@
 
 #include "Database/DbMutexPool.h"
 #include "DbDatabase.h"
-#include "DbDrawingTables.h"
+#include "OwnerListing.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "DbDwgFiler.h"
@@ -257,10 +257,7 @@ void KvDbSymbolTableImpl::moveToFront(KvDbSymbolTable* table, const KvDbObjectId
 
 // --- conversion
 
-bool KvDbSymbolTableImpl::isOfDrawing() const {
-  const auto slots = KvDbDrawingTables::of(database()).slots();
-  return std::ranges::any_of(slots, [&](const auto& slot) { return *slot.id == objectId(); });
-}
+bool KvDbSymbolTableImpl::isOfDrawing() const { return kvdbBelongsToDrawing(objectId()); }
 
 bool KvDbSymbolTableImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) const {
   return type == KvDb::kDwg || isOfDrawing();

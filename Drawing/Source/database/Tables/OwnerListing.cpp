@@ -14,12 +14,6 @@
 
 namespace {
 
-bool belongsToDrawing(const KvDbObjectId& id) {
-  const auto slots = KvDbDrawingTables::of(id.database()).slots();
-  return id == id.database()->getNamedObjectsDictionaryId() ||
-         std::ranges::any_of(slots, [&](const auto& slot) { return *slot.id == id; });
-}
-
 // The markers of a block are not in its list, and neither is the end of a sequence.
 bool isMarker(const KvDbObjectId& id) {
   return std::ranges::any_of(std::array{kBlockBeginClass, kBlockEndClass, kSequenceEndClass},
@@ -46,8 +40,14 @@ private:
 
 } // namespace
 
+bool kvdbBelongsToDrawing(const KvDbObjectId& id) {
+  const auto slots = KvDbDrawingTables::of(id.database()).slots();
+  return id == id.database()->getNamedObjectsDictionaryId() ||
+         std::ranges::any_of(slots, [&](const auto& slot) { return *slot.id == id; });
+}
+
 bool kvdbIsListedByOwner(const KvDbObjectId& id) {
-  if (belongsToDrawing(id)) return true;
+  if (kvdbBelongsToDrawing(id)) return true;
   const KvDbObjectId ownerId = id->ownerId();
   const KvDbObjectPtr owner = ownerId.openObject();
   if (owner.isNull()) return !ownerId.isErased();

@@ -4,6 +4,8 @@
 
 #include "DbObjectId.h"
 
+// Whether it is one of the drawing's own tables, or its named-object dictionary. Their owner is null.
+bool kvdbBelongsToDrawing(const KvDbObjectId& id);
 // Whether the owner has the object in its list, or refers to it as its own. Returns true if the owner refuses to be
 // opened, and for the tables and the named-object dictionary, which belong to the drawing itself.
 bool kvdbIsListedByOwner(const KvDbObjectId& id);

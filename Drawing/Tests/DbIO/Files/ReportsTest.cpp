@@ -1,4 +1,4 @@
-// What the application is told while a file is read or written: its progress, and the events of DWG files.
+// The notifications that the application receives while a file is read or written: progress, and events of DWG files.
 #include "Editor.h"
 #include "Files.h"
 #include "KvRxSystemServices.h"
