@@ -151,10 +151,8 @@ void KvDrawingLoader::completeDrawing() {
   }
   // Errors in the scale list would later prevent saving the drawing.
   KvDbDrawingScales::of(drawing).readScaleList();
-  if (!isPartiallyOpened() && !kvdbIsAnnotationCompositionDisabled()) {
-    kvdbComposeAnnotativeObjects(drawing);
-    kvdbEraseScaleLayers(drawing);
-  }
+  if (!isPartiallyOpened()) kvdbComposeAnnotativeObjects(drawing);
+  kvdbLeaveScaleLayer(drawing);
   kvdbTakeVariableDictionary(drawing, headerCapacity());
   kvAdjustLayouts(drawing);
   drawing->addReactor(dbLayoutUpdater());

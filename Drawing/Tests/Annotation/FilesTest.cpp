@@ -228,9 +228,10 @@ TEST_F(ForOlderPrograms, eachScaleIsAnObjectThatOtherViewportsHide) {
       for (const bool partially : {false, true}) {
         const KvDbDatabasePtr drawing = read(file, partially);
         EXPECT_EQ(pieces(drawing), before) << partially;
-        if (partially) continue; // then the layers remain
+        drawing->closeInput(); // until then, the layers remain
         EXPECT_EQ(shownIn(drawing), shown);
         EXPECT_EQ(layers(drawing), oldLayers);
+        EXPECT_TRUE(KvDbSymUtil::getRegAppId(L"AcadAnnotativeDecomposition", drawing).isNull());
         EXPECT_EQ(listed(drawing), -1);
         EXPECT_EQ(pieces(throughFile(drawing, {type, version})), before);
       }
@@ -250,6 +251,31 @@ TEST_F(ForOlderPrograms, eachScaleIsAnObjectThatOtherViewportsHide) {
     }
   services.setSAVEFIDELITY(0);
   EXPECT_EQ(fileOf(database, {KvDb::kDxf, KvDb::vAC18}).find("AcadAnnotativeDecomposition"), std::string::npos);
+}
+
+TEST_F(ForOlderPrograms, theApplicationThatMarksThemStaysIfOtherDataUseIt) {
+  database->newRegApp(L"AcadAnnotativeDecomposition");
+  const KvDbObjectId line = addLine(database->getModelSpaceId(), {}, {1, 1, 0});
+  const KvResBufPtr data =
+      listOf({KvResBuf::newRb(1001, KvString(L"AcadAnnotativeDecomposition")), KvResBuf::newRb(1070, KvInt16(7))});
+  openAs(line)->setXData(data);
+  const KvDbDatabasePtr drawing = throughFile(database, {KvDb::kDwg, KvDb::vAC18});
+  EXPECT_TRUE(kvdbCompareRbChains(drawing->getKvDbObjectId(line.getHandle()).safeOpenObject()->xData(), data));
+}
+
+TEST_F(ForOlderPrograms, aPartiallyOpenedDrawingCanBeUndoneToItsLayersForScales) {
+  const KvDbDatabasePtr drawing = read(fileOf(database, {KvDb::kDwg, KvDb::vAC18}), true);
+  const std::string opened = layers(drawing);
+  const KvDbObjectId line = addLine(drawing->getModelSpaceId(), {}, {1, 1, 0});
+  drawing->startUndoRecord();
+  EXPECT_EQ(openAs<KvDbEntity>(line)->setLayer(L"0 @ 2"), eOk);
+  drawing->startUndoRecord();
+  EXPECT_EQ(openAs<KvDbEntity>(line)->setLayer(L"0"), eOk);
+  drawing->closeInput();
+  EXPECT_EQ(layers(drawing), layers(database));
+  drawing->undo();
+  EXPECT_EQ(layers(drawing), opened);
+  EXPECT_EQ(openAs<KvDbEntity>(line)->layer(), L"0 @ 2");
 }
 
 // --- real drawings

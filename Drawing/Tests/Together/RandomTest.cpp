@@ -224,10 +224,6 @@ protected:
   static bool isTimeOfChange(const DrawingImage::Difference& each) {
     return each.name == "$TDUUPDATE" || each.name == "$VERSIONGUID" || each.name == "$HANDSEED";
   }
-  // Saving annotative objects in an older version registers an application, which gets the next handle each time.
-  static bool isNewInEachFile(const DrawingImage::Difference& each) {
-    return isTimeOfChange(each) || each.name.starts_with("AcDbRegAppTable");
-  }
   // Tables still list records that were erased, and a block that has had attribute definitions keeps a mark.
   static bool isTrace(const DrawingImage::Difference& each) {
     return isTimeOfChange(each) || each.name.find("Table(") != std::string::npos ||
@@ -265,7 +261,7 @@ protected:
     drawing->save(&disk);
     const KvDbDatabasePtr saved = services.readFile(&disk);
     const KvDbDatabasePtr written = throughFile(drawing, {KvDb::kDwg, drawing->lastSavedAsVersion()});
-    EXPECT_TRUE(sameDrawings(saved, written, isNewInEachFile)) << "saved in place and written anew";
+    EXPECT_TRUE(sameDrawings(saved, written, isTimeOfChange)) << "saved in place and written anew";
     if (isNew) {
       EXPECT_TRUE(sameDrawings(drawing, saved, isNewInFile)) << "saved";
     }

@@ -7,10 +7,11 @@
 #include "DbEntitiesModule.h"
 #include "DbHostAppServices.h"
 #include "DbEntityExtensions.h"
-#include "DbLayerTable.h"
 #include "DbObjectContextDataManager.h"
 #include "DbObjectContextPE.h"
+#include "DbSymUtl.h"
 #include "DbXrecord.h"
+#include "Database/DbDatabaseState.h"
 #include "Dictionaries/ObjectXrecords.h"
 #include "Entities/DbEntityImpl.h"
 #include "Files/DbFileFacts.h"
@@ -18,6 +19,7 @@
 #include "KvRxDictionary.h"
 #include "ResBuf.h"
 #include "Scales/DbDrawingScales.h"
+#include "Tables/DbSymbolTableImpl.h"
 #include "Variables/DbDrawingSettings.h"
 
 bool kvdbIsAnnotationCompositionDisabled() {
@@ -59,19 +61,32 @@ void KvDbEntityImpl::restoreAnnotativeLayer(KvDbObject* entity) {
   setLayer(baseLayer.isErased() ? database()->getLayerZeroId() : baseLayer, true);
 }
 
-void kvdbEraseScaleLayers(KvDbDatabase* drawing) {
-  KvDbObjectIdArray layers;
+void kvdbLeaveScaleLayer(KvDbDatabase* drawing) {
   KvDbDrawingSettings& settings = KvDbDrawingSettings::of(drawing);
-  for (const KvDbObjectId& id : KvDbLayerTablePtr(drawing->getLayerTableId().safeOpenObject())->ids()) {
-    KvDbObjectId baseLayer;
-    if (kvdbGetScaleFromLayer(id, &baseLayer).isNull()) continue;
-    if (settings.getCLAYER() == id) settings.setCLAYER(baseLayer.isErased() ? drawing->getLayerZeroId() : baseLayer);
-    layers.append(id);
-  }
-  if (!layers.isEmpty()) drawing->purge(layers);
-  for (const KvDbObjectId& id : layers)
-    if (const KvDbObjectPtr layer = id.openObject(KvDb::kForWrite); !layer.isNull())
-      (void)layer->erase(); // an overrule may refuse this
+  KvDbObjectId baseLayer;
+  if (!kvdbIsAnnotationCompositionDisabled() && !kvdbGetScaleFromLayer(settings.getCLAYER(), &baseLayer).isNull())
+    settings.setCLAYER(baseLayer.isErased() ? drawing->getLayerZeroId() : baseLayer);
+}
+
+static void eraseIfPossible(const KvDbObjectId& id) {
+  if (const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); !object.isNull())
+    (void)object->erase(); // an overrule may refuse this, and an application that extended data uses
+}
+
+void kvdbEraseScaleLayers(KvDbDatabase* drawing) {
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(drawing);
+  const bool endsRedo = drawing->hasRedo() || state->isPerformingDbUndo() || state->isRollingBack();
+  if (kvdbIsAnnotationCompositionDisabled() || endsRedo) return;
+  const KvDbSymbolTablePtr table = drawing->getLayerTableId().safeOpenObject();
+  KvDbObjectIdArray layers;
+  for (const KvDbObjectId& id : table->ids())
+    if (!kvdbGetScaleFromLayer(id, nullptr).isNull()) layers.append(id);
+  if (layers.isEmpty()) return;
+  drawing->purge(layers);
+  for (const KvDbObjectId& id : layers) eraseIfPossible(id);
+  eraseIfPossible(KvDbSymUtil::getRegAppId(kvdbSplitMark, drawing));
+  for (const KvDbObjectId& changed : {table->objectId(), drawing->getRegAppTableId()})
+    implOf<KvDbSymbolTableImpl>(changed.safeOpenObject())->dropRemovedEnd();
 }
 
 // --- the objects

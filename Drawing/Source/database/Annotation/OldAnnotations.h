@@ -26,7 +26,10 @@ void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing); // all objects of the 
 // Does nothing if the object is not in the list, or cannot be annotative. It leaves the list when it has a scale again.
 void kvdbComposeListedObject(KvDbObject* object);
 void kvdbComposeSplitReference(const KvDbObjectId& reference); // for an audit; warns if the entity module is missing
-// Erases layers that were made for a scale and on which nothing is left.
+void kvdbLeaveScaleLayer(KvDbDatabase* drawing); // if a layer that was made for a scale is the current one
+// When the whole drawing has been read: erases the layers that were made for a scale and on which nothing is left, and
+// the application that marked them, unless other data use it. In a drawing that was opened partially, this can be
+// undone. Does nothing if it would end redo.
 void kvdbEraseScaleLayers(KvDbDatabase* drawing);
 
 // The extended data by which an object is known to be one of several for different scales. Null if it has none.

@@ -1,10 +1,12 @@
 // The steps that complete a drawing when its file has been read.
+#include "Annotation/OldAnnotations.h"
 #include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "Paging/DbPager.h"
 #include "Tables/DbDrawingTables.h"
+#include <optional>
 
 void KvDbDatabase::closeInput() {
   if (const KvSmartPtr<KvDbFilerController> controller = KvDbDatabaseState::getImpl(this)->filerController();
@@ -45,8 +47,8 @@ void KvDbFilerController::closeInput() {
   KvDbDatabaseState* state = KvDbDatabaseState::getImpl(drawing);
   if (!state || !state->filerController()) return;
   const KvSmartPtr<KvDbFilerController> kept(this);
-  const KvDbDerivedWrite derived(drawing);
   const KvDbPassage passage(drawing);
+  std::optional<KvDbDerivedWrite> derived(drawing);
   KvDbDrawingPages::of(drawing).readFromFile();
   endDbLoading();
   const KvDbBlockTablePtr table = drawing->getBlockTableId().safeOpenObject();
@@ -57,6 +59,8 @@ void KvDbFilerController::closeInput() {
   state->setFilerController(nullptr);
   completeBlocks(table, getDwgVer(), getAuditInfo());
   if (isPartiallyOpened()) dropDecomposeData(drawing);
+  derived.reset();
+  kvdbEraseScaleLayers(drawing);
 }
 
 // Names are Unicode in memory, so nothing has to be converted. The tables are still opened for write, which notifies

@@ -226,6 +226,11 @@ void KvDbSymbolTableImpl::dropErasedItems() {
   needSorting();
 }
 
+void KvDbSymbolTableImpl::dropRemovedEnd() {
+  while (!m_items.empty() && !m_items.back().isValid()) m_items.pop_back();
+  needSorting();
+}
+
 void KvDbSymbolTableImpl::replaceItem(size_t position, const KvDbObjectId& id) {
   m_items.at(position) = id;
   needSorting();

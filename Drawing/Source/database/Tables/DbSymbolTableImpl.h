@@ -53,6 +53,7 @@ public:
   static void removeAll(KvDbSymbolTable* table);
   static void moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id); // swaps it with the first record
   void replaceItem(size_t position, const KvDbObjectId& id);               // without undo
+  void dropRemovedEnd(); // forgets the last positions if nothing can restore their records
   // Counts records of this drawing that are not erased. `countDependent` includes those of xrefs.
   int countRecords(bool countDependent) const;
   void forgetIds() override {

@@ -22,11 +22,8 @@ DrawingImage::Excuse lostIn(KvDb::DwgVersion version) {
     const auto is = [&](const char* name, const char* value) {
       return difference.name.starts_with(name) && difference.value == value;
     };
-    const bool isMadeForScales = // these layers and their application exist in the file only, but leave empty places
-        difference.name.starts_with("AcDbLayerTable(") || difference.name.starts_with("AcDbRegAppTable");
-    return (version <= KvDb::vAC18 &&
-            (isMadeForScales || is("AcDbViewportTableRecord", "#28"))) || // the ambient colour
-           (version <= KvDb::vAC15 && is("AcDbVisualStyle", "#22"));      // the true colour of faces
+    return (version <= KvDb::vAC18 && is("AcDbViewportTableRecord", "#28")) || // the ambient colour
+           (version <= KvDb::vAC15 && is("AcDbVisualStyle", "#22"));           // the true colour of faces
   };
 }
 
