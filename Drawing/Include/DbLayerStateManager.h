@@ -9,6 +9,8 @@
 // Names are case-insensitive. Each operation that changes the drawing succeeds completely or changes nothing, and can
 // be undone. What a reactor throws when the changes are final is passed on.
 //
+// Named views that refer to a state follow it when it is renamed, and have no layer state when it is deleted.
+//
 // A loaded xref adds its layer states, under names such as "Site__Night", and they are removed with it. If such a state
 // is changed or renamed, it becomes part of this drawing.
 #pragma once

@@ -1,4 +1,5 @@
 #include "TestLayerStates.h"
+#include "DbViewTable.h"
 #include "DbViewport.h"
 #include "DbBlockTableRecord.h"
 #include <functional>
@@ -42,10 +43,37 @@ TEST_F(LayerStates, switchBetweenTwoStatesWithUndo) {
   EXPECT_EQ(layers(), steps[1].substr(0, layers().size()));
   step([&] { EXPECT_EQ(states->restoreLayerState(L"Pipes"), eOk); });
   EXPECT_TRUE(states->compareLayerStateToDb(L"Pipes"));
-  step([&] { EXPECT_EQ(states->renameLayerState(L"Pipes", L"Water"), eOk); });
-  step([&] { EXPECT_EQ(states->deleteLayerState(L"Furniture"), eOk); });
+  step([&] {
+    database->startTransaction();
+    EXPECT_EQ(states->deleteLayerState(L"Furniture"), eOk);
+    EXPECT_EQ(states->renameLayerState(L"Pipes", L"Furniture"), eOk);
+    database->endTransaction();
+  });
+  step([&] { EXPECT_EQ(states->renameLayerState(L"Furniture", L"Water"), eOk); });
   EXPECT_EQ(names(), "Water ");
   expectUndoneAndRedone(steps, [&] { return layers() + names(); });
+}
+
+TEST_F(LayerStates, namedViewsFollowTheirState) {
+  const KvDbObjectId night = addRecord<KvDbViewTableRecord>(database->getViewTableId(), L"Roof by night"),
+                     plan = addRecord<KvDbViewTableRecord>(database->getViewTableId(), L"Plan");
+  EXPECT_EQ(states->saveLayerState(L"Night", Manager::kMaskAll), eOk);
+  openAs<KvDbViewTableRecord>(night)->setLayerState(L"night");
+  openAs<KvDbViewTableRecord>(plan)->setLayerState(L"Another");
+  const auto shown = [&] {
+    return openAs<KvDbViewTableRecord>(night, KvDb::kForRead)->getLayerState().toUtf8() + ", " +
+           openAs<KvDbViewTableRecord>(plan, KvDb::kForRead)->getLayerState().toUtf8() + ", " + names();
+  };
+  std::vector<std::string> steps{shown()};
+  database->startUndoRecord();
+  EXPECT_EQ(states->renameLayerState(L"Night", L"Dark"), eOk);
+  steps.push_back(shown());
+  EXPECT_EQ(steps.back(), "Dark, Another, Dark ");
+  database->startUndoRecord();
+  EXPECT_EQ(states->deleteLayerState(L"Dark"), eOk);
+  steps.push_back(shown());
+  EXPECT_EQ(steps.back(), ", Another, ");
+  expectUndoneAndRedone(steps, shown);
 }
 
 TEST_F(LayerStates, reactorsAreNotifiedAndRefusalsReturned) {

@@ -1,5 +1,6 @@
 #include "DbDictionary.h"
 #include "DbLayerState.h"
+#include "DbViewTable.h"
 #include "ResBuf.h"
 #include "DbXrecord.h"
 #include "Dictionaries/DbXrecordImpl.h"
@@ -75,6 +76,13 @@ TEST_F(XrefStates, comeAndGoWithTheXrefAndChangeOnlyItsLayers) {
   EXPECT_EQ(names(database), "");
   step([&] { EXPECT_EQ(KvDbXRefMan::load(block("Site")), eOk); });
   EXPECT_EQ(names(database), "Site__Night Site__Named ");
+  step([&] {
+    database->startTransaction();
+    KvDbXRefMan::unload(block("Site"));
+    EXPECT_EQ(KvDbXRefMan::load(block("Site")), eOk);
+    database->endTransaction();
+  });
+  EXPECT_EQ(names(database), "Site__Night Site__Named ");
   step([&] { EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk); });
   EXPECT_EQ(names(database), "");
   expectUndoneAndRedone(steps, look);
@@ -85,8 +93,14 @@ TEST_F(XrefStates, stayWhenItIsBound) {
     const std::string name = inserted ? "Inserted" : "Bound";
     std::filesystem::copy_file(folder / "Site.dwg", folder / (name + ".dwg"));
     attachAndLoad(name);
+    const auto view = add<KvDbViewTableRecord>(database->getViewTableId(), inserted ? L"A" : L"B");
+    view->setLayerState(wide(name) + L"__Named");
+    block(name)->setName(wide(name + "Site"));
+    EXPECT_EQ(view->getLayerState(), wide(name) + L"Site__Named");
+    block(name + "Site")->setName(wide(name));
     EXPECT_EQ(KvDbXRefMan::bind(block(name), inserted), eOk);
     const KvString state = inserted ? L"Named" : L"Bound$0$Named";
+    EXPECT_EQ(view->getLayerState(), state);
     ASSERT_TRUE(states->hasLayerState(state)) << names(database);
     EXPECT_FALSE(states->isDependentLayerState(state));
     EXPECT_EQ(states->restoreLayerState(state), eOk);

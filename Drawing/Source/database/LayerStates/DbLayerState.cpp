@@ -5,6 +5,7 @@
 #include "DbDrawingLayers.h"
 #include "DbLayerStateManagerImpl.h"
 #include "DbLayerTableRecord.h"
+#include "DbViewTable.h"
 #include "DbXrecDxfFiler.h"
 #include "LayerStateData.h"
 #include "Undo/AllOrNothing.h"
@@ -91,6 +92,23 @@ KvDbXrecordPtr kvdbCreateLayerState(KvDbDatabase* database, const KvString& name
   path.append(kDictionaryKey);
   path.append(name);
   return KvDbXrecord::open(table, path, KvDb::kForWrite);
+}
+
+KvResult kvdbEraseLayerState(const KvDbObjectId& state) {
+  const KvResult result = state.safeOpenObject(KvDb::kForWrite)->erase();
+  if (result == eOk) KvDbDictionaryPtr(state->ownerId().safeOpenObject(KvDb::kForWrite))->remove(state);
+  return result;
+}
+
+void kvdbRenameLayerStatesInViews(KvDbDatabase* database, const KvLayerStateNames& newNames) {
+  if (newNames.empty()) return;
+  const KvDbSymbolTablePtr table = database->getViewTableId().safeOpenObject();
+  for (const KvDbViewTableRecordPtr view : table->records()) {
+    const auto renamed = view.isNull() ? newNames.end() : newNames.find(view->getLayerState());
+    if (renamed == newNames.end()) continue;
+    kvThrowIfFailed(view->upgradeOpen());
+    view->setLayerState(renamed->second);
+  }
 }
 
 bool KvDbLayerState::has(KvDbDatabase* database, const KvString& name) {

@@ -125,11 +125,20 @@ KvResult KvDbLayerStateManager::deleteLayerState(const KvString& name) {
   const KvDbObjectId record = kvdbLayerStateId(database, name);
   if (record.isNull()) return eKeyNotFound;
   m_pImpl->notify(&Reactor::layerStateToBeDeleted, name, record);
-  const KvResult result = record.safeOpenObject(KvDb::kForWrite)->erase();
-  if (result == eOk)
-    m_pImpl->notify(&Reactor::layerStateDeleted, name);
-  else
-    m_pImpl->notify(&Reactor::abortLayerStateDelete, name, record);
+  KvResult result = eOk;
+  KvFirstException late;
+  const auto remove = [&] {
+    result = kvdbEraseLayerState(record);
+    if (result == eOk) kvdbRenameLayerStatesInViews(database, {{name, KvString()}});
+  };
+  kvdbAllOrNothing(database, remove, &late);
+  late.attempt([&] {
+    if (result == eOk)
+      m_pImpl->notify(&Reactor::layerStateDeleted, name);
+    else
+      m_pImpl->notify(&Reactor::abortLayerStateDelete, name, record);
+  });
+  late.rethrow();
   return result;
 }
 
@@ -143,9 +152,11 @@ KvResult KvDbLayerStateManager::renameLayerState(const KvString& oldName, const 
     KvDbDictionaryPtr states = KvDbDictionary::cast(layerStatesDictionaryId().openObject(KvDb::kForWrite));
     isRenamed = !states.isNull() && states->setName(oldName, newName);
     states.release();
-    if (isRenamed) kvdbLayerStateIdForChange(database, newName);
+    if (!isRenamed) return;
+    kvdbLayerStateIdForChange(database, newName);
+    kvdbRenameLayerStatesInViews(database, {{oldName, newName}});
   };
-  isDependentLayerState(oldName) ? kvdbAllOrNothing(database, rename, &late) : rename();
+  kvdbAllOrNothing(database, rename, &late);
   late.attempt([&] {
     m_pImpl->notify(isRenamed ? &Reactor::layerStateRenamed : &Reactor::abortLayerStateRename, oldName, newName);
   });

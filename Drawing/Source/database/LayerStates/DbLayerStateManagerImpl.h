@@ -2,6 +2,7 @@
 
 #include "DbLayerStateManager.h"
 #include "KvError.h"
+#include <map>
 
 class KvDbXrecord;
 
@@ -26,6 +27,11 @@ KvDbObjectId kvdbLayerStateId(const KvDbDatabase* database, const KvString& name
 // Therefore replaces it by a copy that belongs to the drawing.
 KvDbObjectId kvdbLayerStateIdForChange(KvDbDatabase* database, const KvString& name);
 KvSmartPtr<KvDbXrecord> kvdbCreateLayerState(KvDbDatabase* database, const KvString& name); // or opens the existing one
+KvResult kvdbEraseLayerState(const KvDbObjectId& state); // its name is free at once, also within a transaction
+// Named views refer to their layer state by its name. Call this in the same transaction as the change of names. The map
+// contains the new names by the old ones; a view has no layer state afterwards if its new name is empty.
+using KvLayerStateNames = std::map<KvString, KvString, KvString::lessnocase>;
+void kvdbRenameLayerStatesInViews(KvDbDatabase* database, const KvLayerStateNames& newNames);
 
 // Runs `work`, and returns the code of a KvError that it throws.
 template<class Work> KvResult kvdbResultOf(Work work) {

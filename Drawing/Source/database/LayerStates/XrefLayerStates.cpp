@@ -13,6 +13,7 @@
 #include "LayerStateData.h"
 #include "ResBuf.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
+#include "Variables/StoredVariables.h"
 
 namespace {
 
@@ -79,20 +80,23 @@ void kvdbCopyXrefLayerStates(KvDbIdMapping& idMap) {
 
 void kvdbRenameXrefLayerStates(const KvDbObjectId& block, const KvString& formerName) {
   const KvString former = nameInHost(formerName, KvString()), present = KvDbSymUtil::getSymbolName(block);
+  KvLayerStateNames newNames;
   for (const auto& [state, itsBlock] : KvDbDrawingLayers::of(block.database()).xrefStates) {
     if (state.isErased() || itsBlock != block) continue;
     const KvDbDictionaryPtr states = state->ownerId().safeOpenObject(KvDb::kForWrite);
-    if (const KvString name = states->nameAt(state); name.left(former.getLength()).iCompare(former) == 0)
-      states->setName(name, nameInHost(present, name.mid(former.getLength())));
+    const KvString name = states->nameAt(state);
+    if (name.left(former.getLength()).iCompare(former) != 0) continue;
+    const KvString renamed = nameInHost(present, name.mid(former.getLength()));
+    if (states->setName(name, renamed)) newNames[name] = renamed;
   }
+  kvdbRenameLayerStatesInViews(block.database(), newNames);
 }
 
 // --- removing
 
 void kvdbEraseXrefLayerStates(KvDbDatabase* host, const KvDbObjectId& block) {
   for (const auto& [state, itsBlock] : KvDbDrawingLayers::of(host).xrefStates)
-    if (!state.isErased() && (block.isNull() || itsBlock == block))
-      kvThrowIfFailed(state.safeOpenObject(KvDb::kForWrite)->erase());
+    if (!state.isErased() && (block.isNull() || itsBlock == block)) kvThrowIfFailed(kvdbEraseLayerState(state));
 }
 
 // --- copying drawings
@@ -110,14 +114,18 @@ void kvdbCloneLayerStates(KvDbIdMapping& idMap) {
                   [&](const KvString&, const KvDbObjectId& id) { kvdbWblockCloneDependency(id, idMap); });
 }
 
-void kvdbRenameLayersOfClonedStates(KvDbIdMapping& idMap) {
+void kvdbRenameBoundLayerStates(KvDbIdMapping& idMap, const KvString& xref) {
   const KvDbDatabase* const source = idMap.origDb();
+  KvLayerStateNames newNames;
   const auto rename = [&](KvResBuf* item, const KvDbObjectId& table) {
     const KvDbObjectId copy = kvdbPairOf(idMap, KvRecordRef{KvDbObjectId(), item->getString()}.findIn(table)).value();
     if (!copy.isNull()) item->setString(KvDbSymUtil::getSymbolName(copy));
   };
-  forEachOwnState(idMap.origDb(), [&](const KvString&, const KvDbObjectId& id) {
+  forEachOwnState(idMap.origDb(), [&](const KvString& name, const KvDbObjectId& id) {
     const KvDbIdPair pair = kvdbPairOf(idMap, id);
+    const KvString former = nameInHost(xref, name);
+    if (!pair.value().isNull() && !KvDbLayerState::has(idMap.destDb(), former)) // the user may have changed it
+      newNames[former] = kvdbNameOfNamedObject(pair.value());
     if (!pair.isCloned()) return; // the host drawing has a state of that name
     const KvDbXrecordPtr copy = pair.value().safeOpenObject(KvDb::kForWrite);
     const KvResBufPtr items = copy->rbChain();
@@ -128,4 +136,5 @@ void kvdbRenameLayersOfClonedStates(KvDbIdMapping& idMap) {
         rename(item, source->getLinetypeTableId());
     kvThrowIfFailed(copy->setFromRbChain(items));
   });
+  kvdbRenameLayerStatesInViews(idMap.destDb(), newNames);
 }

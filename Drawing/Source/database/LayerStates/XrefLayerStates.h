@@ -19,5 +19,6 @@ void kvdbEraseXrefLayerStates(KvDbDatabase* host, const KvDbObjectId& block);
 void kvdbPairLayerStates(KvDbIdMapping& idMap); // call this before copying objects
 void kvdbCloneLayerStates(KvDbIdMapping& idMap);
 void kvdbCloneLinetypesOfLayerStates(KvDbIdMapping& idMap); // unless all linetypes are copied anyway
-// Called after binding an xref. States of other programs may contain names, which are replaced.
-void kvdbRenameLayersOfClonedStates(KvDbIdMapping& idMap);
+// Called after binding an xref, with its name. Replaces the names of layers that states of other programs may contain,
+// and the names of the states in named views.
+void kvdbRenameBoundLayerStates(KvDbIdMapping& idMap, const KvString& xref);
