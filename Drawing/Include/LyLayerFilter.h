@@ -84,6 +84,7 @@ protected:
   bool isInParent(KvDbLayerTableRecord* layer) const; // also true without a parent
 
 private:
+  friend struct KvLyLayerFilterImpl;
   std::unique_ptr<KvLyLayerFilterImpl> m_pImpl;
 };
 using KvLyLayerFilterPtr = KvSmartPtr<KvLyLayerFilter>;

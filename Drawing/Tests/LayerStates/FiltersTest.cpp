@@ -10,6 +10,11 @@
 
 namespace {
 
+class FilterOfApplication : public KvLyLayerFilter { // its module is not always loaded
+  KV_DECLARE_MEMBERS(FilterOfApplication);
+};
+KV_CONS_DEFINE_MEMBERS(FilterOfApplication, KvLyLayerFilter, KvRxObjectImpl<FilterOfApplication>);
+
 struct Filters : LayerStates {
   Filters() : manager(kvlyGetLayerFilterManager(database)) {}
 
@@ -150,6 +155,43 @@ TEST_F(Filters, theDrawingKeepsTheTreeWithItsCurrentFilter) {
   EXPECT_TRUE(database->getLayerTableId().safeOpenObject()->extensionDictionary().isErased());
   database->undo();
   EXPECT_EQ(treeOf(database), tree);
+}
+
+TEST_F(Filters, thoseOfUnknownClassesAreKept) {
+  FilterOfApplication::rxInit();
+  KvLyLayerFilterPtr root, current;
+  EXPECT_EQ(manager->load(root, current), eOk);
+  const KvLyLayerFilterPtr building = filterFor(L"Building", L"");
+  root->addNested(building);
+  for (const auto& [parent, name] : {std::pair(root, L"Outer"), {building, L"Inner"}}) {
+    const KvLyLayerFilterPtr filter = FilterOfApplication::createObject().get();
+    filter->setName(name);
+    filter->addNested(filterFor(L"Nested", L"COLOR==\"1\""));
+    parent->addNested(filter);
+  }
+  manager->save(root, root->getNestedFilters()[2]);
+  const std::string file = fileOf(database, {});
+  for (KvLyLayerFilterPtr* filter : {&root, &current}) filter->release();
+  manager.release();
+  database.release();
+  FilterOfApplication::rxUninit();
+
+  database = services.readFile(streamOf(file).get());
+  manager = kvlyGetLayerFilterManager(database);
+  EXPECT_EQ(treeOf(database), "All!(All Used Layers Building)");
+  EXPECT_EQ(manager->load(root, current), eOk);
+  root->addNested(filterFor(L"New", L""));
+  database->startUndoRecord();
+  for (int i = 0; i < 2; ++i) manager->save(root, root->getNestedFilters()[1]);
+  const std::string changed = fileOf(database, {});
+  database->undo();
+  const std::string undone = fileOf(database, {});
+  FilterOfApplication::rxInit();
+  EXPECT_EQ(treeOf(services.readFile(streamOf(changed).get())),
+            "All(All Used Layers Outer(Nested) Building!(Inner(Nested)) New)");
+  EXPECT_EQ(treeOf(services.readFile(streamOf(undone).get())),
+            "All(All Used Layers Building(Inner(Nested)) Outer!(Nested))");
+  FilterOfApplication::rxUninit();
 }
 
 TEST_F(Filters, storedObjectsMayOutliveTheDrawing) {

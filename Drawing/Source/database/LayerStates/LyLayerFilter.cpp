@@ -1,18 +1,11 @@
 #include "DbDxfFiler.h"
 #include "DbLayerTableRecord.h"
-#include "LyFilterExpression.h"
+#include "LyLayerFilterImpl.h"
 #include "Module/ClassTable.h"
 #include <algorithm>
 
 KV_DEFINE_CLASS(KvLyLayerFilter, KvRxObject, KvRxObjectImpl<KvLyLayerFilter>);
 KV_DEFINE_CLASS(KvLyLayerGroup, KvLyLayerFilter, KvRxObjectImpl<KvLyLayerGroup>);
-
-struct KvLyLayerFilterImpl {
-  KvString name, expression;
-  KvLyLayerFilter* parent = nullptr; // not owned
-  KvArray<KvLyLayerFilterPtr> nested;
-  std::unique_ptr<KvLyFilterExpression> tree;
-};
 
 KvLyLayerFilter::KvLyLayerFilter() : m_pImpl(std::make_unique<KvLyLayerFilterImpl>()) {}
 KvLyLayerFilter::~KvLyLayerFilter() {

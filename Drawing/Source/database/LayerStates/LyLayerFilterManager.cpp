@@ -6,6 +6,7 @@
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "DbXrecDxfFiler.h"
+#include "LyLayerFilterImpl.h"
 #include "LyLayerFilterManagerImpl.h"
 #include "Module/ClassTable.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
@@ -125,12 +126,15 @@ private:
 
   void readNested(const KvDbObject* owner, KvLyLayerFilter* parent, int level) {
     if (level == kMostLevels) return;
+    std::vector<KvDbObjectId>& unread = KvLyLayerFilterImpl::getImpl(parent)->unread;
     forEachXrecord(owner, kFiltersKey, [&](const KvDbXrecord* xrecord, KvDbXrecDxfFiler& filer) {
+      unread.push_back(xrecord->objectId()); // until it has been read
       const bool isCurrent = filer.nextIs(290) && filer.rdBool();
       if (!filer.nextIs(1)) return;
       const KvLyLayerFilterPtr filter = newFilter(filer.rdString());
       if (filter.isNull() || filter->readFrom(&filer) != eOk) return;
       parent->addNested(filter);
+      unread.pop_back();
       if (isCurrent) current = filter;
       readNested(xrecord, filter, level + 1);
     });
@@ -189,31 +193,56 @@ void Impl::save(KvLyLayerFilterPtr root, KvLyLayerFilterPtr current) {
   if (database.isNull()) throw KvError(eNoDatabase);
   if (root.isNull()) throw KvError(eNullObject);
   KvFirstException late;
-  const auto store = [&] { writeNested(database->getLayerTableId().safeOpenObject(KvDb::kForWrite), root, current); };
+  const auto store = [&] {
+    const KvDbObjectPtr table = database->getLayerTableId().safeOpenObject(KvDb::kForWrite);
+    KvDbObjectIdArray former;
+    if (const KvDbDictionaryPtr extension = extensionOf(table, KvDb::kForWrite); !extension.isNull())
+      for (const KvChar* key : {kFiltersKey, kOldFiltersKey}) former.append(extension->remove(key));
+    writeNested(table, root, current);
+    for (const KvDbObjectId& id : former) eraseFormer(id);
+  };
   kvdbAllOrNothing(database, store, &late);
   m_pRoot = root;
   m_pCurrent = current.isNull() ? root : current;
   late.rethrow();
 }
 
+void Impl::eraseFormer(const KvDbObjectId& filters) {
+  const KvDbObjectPtr former = filters.openObject(KvDb::kForWrite);
+  if (former.isNull()) return;
+  former->addReactor(m_changes); // undo restores it
+  kvThrowIfFailed(former->erase());
+}
+
+static void removeFromOwner(KvDbObject* xrecord) {
+  const KvDbObjectId owner = xrecord->ownerId();
+  if (const KvDbDictionaryPtr former = KvDbDictionary::cast(owner.openObject(KvDb::kForWrite)); !former.isNull())
+    former->remove(xrecord->objectId());
+  xrecord->removePersistentReactor(owner);
+}
+
 void Impl::writeNested(KvDbObject* owner, const KvLyLayerFilter* parent, const KvLyLayerFilter* current) {
-  if (const KvDbDictionaryPtr extension = extensionOf(owner, KvDb::kForWrite); !extension.isNull())
-    for (const KvChar* key : {kFiltersKey, kOldFiltersKey})
-      if (const KvDbObjectPtr former = extension->remove(key).openObject(KvDb::kForWrite); !former.isNull()) {
-        former->addReactor(m_changes); // undo restores it
-        kvThrowIfFailed(former->erase());
-      }
   KvDbDictionaryPtr stored;
-  for (const KvLyLayerFilterPtr& filter : parent->getNestedFilters()) {
-    if (filter->dynamicallyGenerated()) continue;
+  const auto add = [&](KvDbXrecord* xrecord) {
     if (stored.isNull()) {
       stored = KvDbDictionary::createObject();
       owner->createExtensionDictionary();
       extensionOf(owner, KvDb::kForWrite)->setAt(kFiltersKey, stored);
       stored->addReactor(m_changes);
     }
-    const KvDbXrecordPtr xrecord = KvDbXrecord::createObject();
     stored->setAt(L"*A", xrecord);
+  };
+  // One of them may be marked as the current filter. The last mark counts, so they come first.
+  for (const KvDbObjectId& id : KvLyLayerFilterImpl::getImpl(parent)->unread) {
+    if (id.isErased()) continue;
+    const KvDbXrecordPtr xrecord = id.safeOpenObject(KvDb::kForWrite);
+    removeFromOwner(xrecord);
+    add(xrecord);
+  }
+  for (const KvLyLayerFilterPtr& filter : parent->getNestedFilters()) {
+    if (filter->dynamicallyGenerated()) continue;
+    const KvDbXrecordPtr xrecord = KvDbXrecord::createObject();
+    add(xrecord);
     xrecord->addReactor(m_changes);
     KvDbXrecDxfFiler filer(xrecord, m_pDatabase);
     if (filter.get() == current) filer.wrBool(290, true);

@@ -67,6 +67,7 @@ private:
     KvLyLayerFilterManagerImpl* manager = nullptr; // not owned
   };
   class Reading;
+  void eraseFormer(const KvDbObjectId& filters);
   void writeNested(KvDbObject* owner, const KvLyLayerFilter* parent, const KvLyLayerFilter* current);
 
   KvDbDatabase* m_pDatabase = nullptr;    // not owned
