@@ -60,11 +60,6 @@ void KvDbFilerController::addReference(KvDbObjectId id, KvDb::ReferenceType type
   }
 }
 
-void KvDbFilerController::findOwner(const KvDbObjectId& id) {
-  while (!id.isNull() && id->ownerId().isNull() && !m_idList.isEmpty())
-    if (const KvDbObjectId next = m_idList.next(); next.objectLeftOnDisk()) next.openObject();
-}
-
 namespace {
 void clearStubFlags(KvDbDatabase* database, KvUInt32 flags, KvUInt32 unless) {
   if (!database) return;

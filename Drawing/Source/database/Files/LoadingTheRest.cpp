@@ -9,17 +9,24 @@
 #include <utility>
 
 // Reading an object adds the objects that it owns to the list. An object that cannot be read remains in the list.
-void KvDbFilerController::readListedObjects() {
+static void readNext(KvDbObjectIdRefList& list) {
   KvDb::ReferenceType type;
-  for (KvDbObjectId id; !(id = m_idList.next(&type)).isNull();) {
-    if (!id.objectLeftOnDisk()) continue;
-    try {
-      KvDbObject::cast(id->getObjectPtr());
-    } catch (...) {
-      m_idList.append(id, type);
-      throw;
-    }
+  const KvDbObjectId id = list.next(&type);
+  if (!id.objectLeftOnDisk()) return;
+  try {
+    KvDbObject::cast(id->getObjectPtr());
+  } catch (...) {
+    list.append(id, type);
+    throw;
   }
+}
+
+void KvDbFilerController::readListedObjects() {
+  while (!m_idList.isEmpty()) readNext(m_idList);
+}
+
+void KvDbFilerController::findOwner(const KvDbObjectId& id) {
+  while (!id.isNull() && id->ownerId().isNull() && !m_idList.isEmpty()) readNext(m_idList);
 }
 
 namespace {

@@ -32,6 +32,23 @@ TEST_F(DwgPartial, readsOnlyWhatIsAskedFor) {
   }
 }
 
+TEST_F(DwgPartial, findsTheOwnerOfAnObjectThatIsStillInTheFile) {
+  const auto findOwnerOfNote = [&](KvDbDatabase* drawing) {
+    KvDbDatabaseState::getImpl(drawing)->filerController()->findOwner(in(drawing, note));
+  };
+  FileParts parts(file());
+  const KvDbDatabasePtr drawing = readPartially(parts.file());
+  EXPECT_TRUE(in(drawing, note)->ownerId().isNull());
+  findOwnerOfNote(drawing);
+  EXPECT_EQ(in(drawing, note)->ownerId(), in(drawing, folder));
+  EXPECT_GT(numUnread(drawing), 0);
+
+  parts.recordOf(folder).back() ^= 1;
+  const KvDbDatabasePtr damaged = readPartially(parts.file());
+  for (int i = 0; i < 2; ++i) EXPECT_NE(failureOf([&] { findOwnerOfNote(damaged); }), "");
+  EXPECT_NE(failureOf([&] { damaged->closeInput(); }), "") << "the folder must not be lost";
+}
+
 TEST_F(DwgPartial, onlyWhatComposingHasLeftAloneIsTheSameOnDisk) {
   EXPECT_EQ(openAs<KvDbEntity>(lines[1])->setMaterial(database->globalMaterialId()), eOk); // travels in extended data
   const KvDbDatabasePtr drawing = readPartially(file(KvDb::vAC18));
