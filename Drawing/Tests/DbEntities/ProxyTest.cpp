@@ -1,3 +1,4 @@
+#include "DbDatabaseReactor.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbVisualStyle.h"
@@ -136,6 +137,23 @@ TEST_F(Proxies, ComeToLifeWhenTheirClassesDo) {
     EXPECT_TRUE(isAsItWas(throughFile(database, options)));
     EXPECT_EQ(kvdbResurrectMeNow(database->getLayerZeroId()), eOk);
   }
+}
+
+TEST_F(Proxies, AreAnnouncedWhenTheirApplicationHasRestoredThem) {
+  struct Listener : KvStaticRxObject<KvDbDatabaseReactor> {
+    void proxyResurrectionCompleted(const KvDbDatabase* drawing, const KvString& application,
+                                    KvDbObjectIdArray& ids) override {
+      heard = application.toUtf8() + " " + std::to_string(ids.size());
+      EXPECT_EQ(drawing, ids[0].database());
+    }
+    std::string heard;
+  } listener;
+  database->addReactor(&listener);
+  KvDbObjectIdArray ids{database->getLayerZeroId()};
+  kvdbProxyResurrectionCompleted(database, L"Joinery", ids);
+  EXPECT_EQ(listener.heard, "Joinery 1");
+  database->removeReactor(&listener);
+  EXPECT_EQ(errorCodeOf([&] { kvdbProxyResurrectionCompleted(nullptr, L"Joinery", ids); }), eNoDatabase);
 }
 
 TEST_F(Proxies, ThatAnotherProgramHasWrappedInDwgGoBackAsTheyCame) {

@@ -133,6 +133,27 @@ TEST_F(TableFiling, leavesOutDxfRecordsThatItCannotTake) {
   EXPECT_EQ(errorCodeOf([&] { broken.readObject(); }), eBadDxfSequence) << "a record without a name ends too early";
 }
 
+TEST_F(TableFiling, takesTheValueOfAnApplicationFromDxfAndKeepsItInDwg) {
+  const KvDbRegAppTableRecordPtr record = KvDbRegAppTableRecord::createObject();
+  const auto read = [&](const KvChar* name, KvInt16 value, bool hasFlags) {
+    KvStaticRxObject<RecordingDxfFiler> file;
+    for (const KvChar* marker : {L"AcDbSymbolTableRecord", L"AcDbRegAppTableRecord"})
+      file.tape.put(100, KvString(marker));
+    file.tape.put(2, KvString(name));
+    if (hasFlags) file.tape.put(70, KvInt16(0));
+    file.tape.put(71, value);
+    return record->dxfInFields(&file);
+  };
+  EXPECT_EQ(read(L"ADE_PROJECTION", 1, true), eOk);
+  EXPECT_EQ(fieldsOf(record, KvDbFiler::kFileFiler, KvDb::vAC32, database), "ADE_PROJECTION 0  1");
+  KvStaticRxObject<RecordingDxfFiler> written;
+  record->dxfOutFields(&written);
+  EXPECT_EQ(written.tape.text().find(" 71:"), std::string::npos);
+  EXPECT_EQ(read(L"OTHER", 2, false), eNoFlagsGroup);
+  EXPECT_EQ(asserted("m_UnkUInt8 == 1") + asserted("ADE_ENTITY_LOCK"), 2);
+  EXPECT_EQ(fieldsOf(record, KvDbFiler::kFileFiler, KvDb::vAC32, database), "OTHER 0  2");
+}
+
 TEST_F(TableFiling, keepsAcadAsTheFirstApplication) {
   KvDbRegAppTableImpl* impl = implOf<KvDbRegAppTableImpl>(table);
   add(L"Other");

@@ -89,6 +89,7 @@ KvResult KvDbRegAppTableRecord::dxfInFields(KvDbDxfFiler* filer) {
     if (code == 71) {
       pImpl->m_UnkUInt8 = static_cast<KvUInt8>(filer->rdInt16());
       KV_ASSERT_ONCE(pImpl->m_UnkUInt8 == 1);
+      KV_ASSERT_ONCE(pImpl->getName() == L"ADE_ENTITY_LOCK" || pImpl->getName() == L"ADE_PROJECTION");
     } else if (!pImpl->dxfInNameOrFlags(filer, code)) {
       filer->reportUnknownGroup();
     }
