@@ -75,6 +75,8 @@ private:
                       const KvGeVector3d& extrusion);
   Line outlineOfWideArc(const KvGiPolyline& polyline, KvUInt32 segment, const KvGeCircArc3d& arc,
                         const KvGeMatrix3d& transform) const;
+  double heightOfChords(const KvGeEllipArc3d& arc) const;
+  std::vector<double> anglesOfChords(const KvGeEllipArc3d& arc, double band) const;
   Line chordsOf(const KvGeEllipArc3d& arc) const;
 
   const KvGiBaseVectorizer* m_pDrawContext = nullptr;

@@ -141,29 +141,45 @@ void KvGiGeometrySimplifier::addUnbounded(const KvGePoint3d& first, const KvGePo
 
 // --- curves
 
-// Very large curves would need too many chords. They are only drawn exactly as far as unbounded lines are drawn.
-KvGiGeometrySimplifier::Line KvGiGeometrySimplifier::chordsOf(const KvGeEllipArc3d& arc) const {
-  double height = m_pDeviation ? m_pDeviation->deviation(kDeviationOfArcs, arc.center()) : 0;
-  if (!(height > 0)) {
-    const double radius = std::max(arc.a().length(), arc.b().length());
-    height = radius * std::min(std::abs(arc.endAng() - arc.startAng()), 2.0) / 1000;
-  }
+double KvGiGeometrySimplifier::heightOfChords(const KvGeEllipArc3d& arc) const { // the largest one allowed
+  const double height = m_pDeviation ? m_pDeviation->deviation(kDeviationOfArcs, arc.center()) : 0;
+  if (height > 0) return height;
+  return std::max(arc.a().length(), arc.b().length()) * std::min(std::abs(arc.endAng() - arc.startAng()), 2.0) / 1000;
+}
+
+// The angles at which the chords of an arc begin and end. Very large curves would need too many chords. They are only
+// drawn exactly as far as unbounded lines are drawn. `band` is how far from the arc something is drawn along it, as a
+// part of its radius.
+std::vector<double> KvGiGeometrySimplifier::anglesOfChords(const KvGeEllipArc3d& arc, double band) const {
+  const double height = heightOfChords(arc), radii = arc.a().length() + arc.b().length();
   KvArray<KvGePoint3d> points;
   arc.getSamplePoints(height, points);
-  const double step = (arc.endAng() - arc.startAng()) / (points.size() - 1);
-  const double bow = (arc.a().length() + arc.b().length()) * (1 - std::cos(step / 2)); // at least that of each chord
-  if (points.size() < KvGeEllipArc3d::kMostSamplePoints || bow <= height) return {points.begin(), points.end()};
-  Line line{points.first()};
-  for (KvUInt32 i = 1; i < points.size(); ++i) {
-    const KvGeLineSeg2d chord(points[i - 1].convert2d(), points[i].convert2d());
-    if (chord.distanceTo(m_reachCenter.convert2d()) <= m_reach + bow) {
-      const double start = arc.startAng() + step * (i - 1);
-      KvArray<KvGePoint3d> finer;
-      KvGeEllipArc3d(arc.center(), arc.a(), arc.b(), start, start + step).getSamplePoints(height, finer);
-      line.insert(line.end(), finer.begin() + 1, finer.end() - 1);
-    }
-    line.push_back(points[i]);
+  const KvUInt32 count = points.size() - 1;
+  const double step = (arc.endAng() - arc.startAng()) / count;
+  const double bow = radii * (1 - std::cos(step / 2)); // at least that of each chord
+  const bool isExact = points.size() < KvGeEllipArc3d::kMostSamplePoints || bow <= height;
+  std::vector<double> angles;
+  for (KvUInt32 i = 0; i < count; ++i) {
+    const double start = arc.startAng() + step * i;
+    angles.push_back(start);
+    if (isExact) continue;
+    const KvGeLineSeg2d chord(points[i].convert2d(), points[i + 1].convert2d());
+    if (chord.distanceTo(m_reachCenter.convert2d()) > m_reach + bow + radii * band) continue;
+    KvArray<KvGePoint3d> finer;
+    KvGeEllipArc3d(arc.center(), arc.a(), arc.b(), start, start + step).getSamplePoints(height, finer);
+    for (KvUInt32 k = 1; k + 1 < finer.size(); ++k) angles.push_back(start + step * k / (finer.size() - 1));
   }
+  angles.push_back(arc.endAng());
+  return angles;
+}
+
+KvGiGeometrySimplifier::Line KvGiGeometrySimplifier::chordsOf(const KvGeEllipArc3d& arc) const {
+  KvArray<KvGePoint3d> points;
+  arc.getSamplePoints(heightOfChords(arc), points);
+  if (points.size() < KvGeEllipArc3d::kMostSamplePoints) return {points.begin(), points.end()};
+  Line line;
+  for (const double angle : anglesOfChords(arc, 0)) line.push_back(arc.evalPoint(angle));
+  line.back() = points.last();
   return line;
 }
 
@@ -210,18 +226,21 @@ void KvGiGeometrySimplifier::addWideSegment(const KvGiPolyline& polyline, KvUInt
   addArea(outline, extrusion, !m_pDrawContext || m_pDrawContext->context()->fillMode(), arc.has_value());
 }
 
+// The edge bends most where it is farthest from the center, and more if the width changes.
 KvGiGeometrySimplifier::Line KvGiGeometrySimplifier::outlineOfWideArc(const KvGiPolyline& polyline, KvUInt32 segment,
                                                                       const KvGeCircArc3d& arc,
                                                                       const KvGeMatrix3d& transform) const {
   const KvGiPolyline::Vertex& vertex = polyline.vertices[segment];
   const KvGeEllipArc3d middle(arc);
-  const size_t steps = chordsOf(KvGeEllipArc3d(middle).transformBy(transform)).size() - 1;
+  const double change = vertex.endWidth - vertex.startWidth;
+  const double outside = std::max(vertex.startWidth, vertex.endWidth) / 2 + std::abs(change) / arc.endAng();
+  const double size = 1 + outside / arc.radius();
+  const KvGeEllipArc3d edge(arc.center(), middle.a() * size, middle.b() * size, middle.startAng(), middle.endAng());
   Line left, right;
-  for (size_t i = 0; i <= steps; ++i) {
-    const double part = static_cast<double>(i) / static_cast<double>(steps);
-    const KvGePoint3d point = middle.evalPoint(arc.endAng() * part);
+  for (const double angle : anglesOfChords(KvGeEllipArc3d(edge).transformBy(transform), 2 * (size - 1) / size)) {
+    const KvGePoint3d point = middle.evalPoint(angle);
     const KvGeVector3d across = (point - arc.center()).normal(KvGeContext::gZeroTol) *
-                                ((vertex.startWidth + (vertex.endWidth - vertex.startWidth) * part) / 2);
+                                ((vertex.startWidth + change * angle / arc.endAng()) / 2);
     left.push_back(transform * (point + across));
     right.push_back(transform * (point - across));
   }

@@ -1,5 +1,6 @@
 // Shapes reduced to lines and filled polygons, and cut at clip boundaries.
 #include "Ge/KvGeEllipArc3d.h"
+#include "Ge/KvGeLineSeg2d.h"
 #include "Gi/KvGiClipBoundary.h"
 #include "Gi/KvGiGeometrySimplifier.h"
 #include "Gi/KvGiPolyline.h"
@@ -213,11 +214,12 @@ TEST_F(Simplifier, joinsWideSegmentsAtTheirCorners) {
   }
 }
 
+struct HalfAPixel : KvGiDeviation {
+  double deviation(KvGiDeviationType, const KvGePoint3d&) const override { return 0.5; }
+} halfAPixel;
+
 TEST_F(Simplifier, drawsVeryLargeCurvesExactlyWhereTheyAreSeen) {
   constexpr double kRadius = 1e8;
-  struct HalfAPixel : KvGiDeviation {
-    double deviation(KvGiDeviationType, const KvGePoint3d&) const override { return 0.5; }
-  } halfAPixel;
   Recorder recorder;
   recorder.setDeviation(&halfAPixel);
   recorder.setReach({0, kRadius, 0}, 1000);
@@ -230,6 +232,36 @@ TEST_F(Simplifier, drawsVeryLargeCurvesExactlyWhereTheyAreSeen) {
     if (const KvGePoint3d& a = circle[i - 1], &b = circle[i]; a.y > 0 && a.x >= 0 && b.x < 0)
       top = a.y + (b.y - a.y) * a.x / (a.x - b.x);
   EXPECT_NEAR(top, kRadius, 0.501);
+}
+
+TEST_F(Simplifier, drawsBothEdgesOfWideArcsExactly) {
+  const struct {
+    const char* name;
+    double radius, startWidth, endWidth, reach;
+  } cases[] = {{"very large", 1e8, 100, 100, 1000},
+               {"as wide as a disk", 1000, 2000, 2000, 1e6},
+               {"wider and wider", 1000, 10, 1500, 1e6}};
+  for (const auto& c : cases) {
+    Recorder recorder;
+    recorder.setDeviation(&halfAPixel);
+    recorder.setReach({0, c.radius, 0}, c.reach);
+    const KvGiPolyline::Vertex half[] = {{{c.radius, 0}, 1, c.startWidth, c.endWidth}, {{-c.radius, 0}}};
+    recorder.plineProc({half, false, kZ, 0}, {}, 0, 1, {});
+    ASSERT_EQ(recorder.polygons.size(), 1u);
+    const Output::Points& outline = recorder.polygons[0];
+    EXPECT_LT(outline.size(), 10000u) << c.name;
+    const size_t numChords = outline.size() / 2 - 1; // along the outer edge, then back along the inner one
+    double farthest = 0;
+    for (size_t i = 0; i + 1 < outline.size(); ++i) {
+      const KvGeLineSeg2d chord(outline[i].convert2d(), outline[i + 1].convert2d());
+      if (i == numChords || chord.distanceTo({0, c.radius}) > c.reach) continue;
+      const KvGePoint3d middle = outline[i] + (outline[i + 1] - outline[i]) / 2;
+      const double part = std::atan2(middle.y, middle.x) / kPi, side = i < numChords ? 1 : -1;
+      const double edge = c.radius + side * (c.startWidth + (c.endWidth - c.startWidth) * part) / 2;
+      farthest = std::max(farthest, std::abs(edge - middle.asVector().length()));
+    }
+    EXPECT_LT(farthest, 0.501) << c.name;
+  }
 }
 
 // What is inside and what is outside a boundary is together the whole, and lines are cut where areas are.
