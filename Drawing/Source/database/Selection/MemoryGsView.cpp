@@ -29,12 +29,12 @@ MemoryGsView::MemoryGsView(KvDbDatabase* database, const KvDbObject* viewport) {
   m_pView->setViewport(KvGsDCRect(0, 0, kWidth, kHeight));
 }
 
-void MemoryGsView::placeOnPaper(const KvDbViewport* viewport, const KvGeMatrix3d& paperToDevice) {
-  m_pView->setViewport(KvDbViewportImpl::placeOnDevice(viewport, paperToDevice));
+void kvdbPlaceOnPaper(KvGsView& view, const KvDbViewport* viewport, const KvGeMatrix3d& paperToDevice) {
+  view.setViewport(KvDbViewportImpl::placeOnDevice(viewport, paperToDevice));
   KvArray<KvInt32> counts;
   KvArray<KvGePoint3d> outline;
   kvdbGetViewportClipBoundary(viewport, counts, outline);
   KvArray<KvGePoint2d> onDevice;
   for (const KvGePoint3d& point : std::as_const(outline)) onDevice.append((paperToDevice * point).convert2d());
-  m_pView->setViewportClipRegion(static_cast<int>(counts.size()), counts.getPtr(), onDevice.getPtr());
+  view.setViewportClipRegion(static_cast<int>(counts.size()), counts.getPtr(), onDevice.getPtr());
 }

@@ -11,9 +11,6 @@ public:
   // `viewport` is a KvDbViewport or a KvDbViewportTableRecord. Throws eNoDatabase if `database` is null.
   MemoryGsView(KvDbDatabase* database, const KvDbObject* viewport);
   KvGsView* view() const { return m_pView; }
-  // Places the view where the viewport lies on the paper, and clips it like the viewport. So both can be picked with
-  // the same device coordinates.
-  void placeOnPaper(const KvDbViewport* viewport, const KvGeMatrix3d& paperToDevice);
 
 private: // destroyed in reverse order
   KvSmartPtr<KvRxModule> m_pModule;
@@ -21,5 +18,8 @@ private: // destroyed in reverse order
   KvGsViewImplPtr m_pView;
 };
 
+// Places a view where the viewport lies on the paper, and clips it like the viewport. So both can be picked with the
+// same device coordinates.
+void kvdbPlaceOnPaper(KvGsView& view, const KvDbViewport* viewport, const KvGeMatrix3d& paperToDevice);
 // Returns the id of the block that a viewport shows: its own layout for an overall viewport, otherwise model space.
 KvDbObjectId kvdbSpaceShownIn(const KvDbObject* viewport);

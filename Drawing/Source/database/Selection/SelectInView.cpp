@@ -134,12 +134,14 @@ public:
   // Picks what the viewports at the middle of the place show, beginning with the topmost viewport.
   void pickThroughViewports(const KvGsView& view, const KvDbObjectId& paper, KvDbSelectionSet* selected) {
     const KvDbObjectIdArray viewports = viewportsOn(paper);
+    const KvGsViewImplPtr frame = KvGsViewImpl::createObject(); // empty, to find out which viewports are there
     for (KvUInt32 i = viewports.size(); i-- > 1;) {
       const KvDbViewportPtr viewport = KvDbViewport::cast(viewports[i].openObject());
       if (viewport.isNull() || !viewport->isOn()) continue;
+      kvdbPlaceOnPaper(*frame, viewport, view.worldToDeviceMatrix());
+      if (!frame->pointInView(middleOf(m_place))) continue;
       MemoryGsView shown(viewport->database(), viewport);
-      shown.placeOnPaper(viewport, view.worldToDeviceMatrix());
-      if (!shown.view()->pointInView(middleOf(m_place))) continue;
+      kvdbPlaceOnPaper(*shown.view(), viewport, view.worldToDeviceMatrix());
       const KvDbSelectionSetPtr seen = KvDbSelectionSet::createObject(viewport->database());
       pickIn(*shown.view(), kvdbSpaceShownIn(viewport), seen);
       appendSeenThrough(viewports[i], seen, selected);
