@@ -4,7 +4,8 @@
 //
 // The work set contains everything that takes part: the copies and what they own, the entities that were added to the
 // destination during the edit, and the entities to which these refer. Its primary members are the entities that were
-// chosen or added; the others came with them.
+// chosen or added; the others came with them. Entities that are added while the notification of reactors is suppressed
+// (kvdbSetDbNotificationSuppression) only join if addToWorkSet is called for them.
 #pragma once
 
 #include "DbObject.h"

@@ -362,6 +362,17 @@ TEST_F(Edit, newEntitiesThatAreStillOpenTakePart) {
   EXPECT_EQ(entitiesOf(door).size(), 3u);
 }
 
+TEST_F(Edit, entitiesAddedWithoutNotificationsStayOutside) {
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  kvdbSetDbNotificationSuppression(database, true);
+  const KvDbObjectId added = addLine(space(), {}, {1, 1, 1});
+  kvdbSetDbNotificationSuppression(database, false);
+  EXPECT_FALSE(current()->workSetHas(added));
+  EXPECT_EQ(checkIn(), eOk);
+  EXPECT_FALSE(added.isErased());
+  EXPECT_EQ(entitiesOf(door).size(), 2u);
+}
+
 TEST_F(Edit, goesOnAfterObjectsHaveLeftMemory) {
   KvStaticRxObject<WithPages<HostServices>> paged;
   paged.pages = PagesInMemory::create();
