@@ -19,7 +19,7 @@ public:
       const KvDbBlockReferencePtr single = KvDbBlockReference::createObject();
       single->copyFrom(grid);
       implOf<KvDbBlockReferenceImpl>(single)->copyFrom(implOf<KvDbBlockReferenceImpl>(grid));
-      implOf<KvDbBlockReferenceImpl>(single)->takeClipOf(grid);
+      implOf<KvDbBlockReferenceImpl>(single)->putNestedXDictAfterExplode(grid);
       m_pieces.append(single);
       return single->transformBy(KvGeMatrix3d::translation(offset)) == eOk;
     });
@@ -67,7 +67,7 @@ private:
 
   bool addCopy(const KvDbEntityPtr& copy, const KvDbBlockReference* original) { // null if it is another entity
     if (const auto reference = KvDbBlockReference::cast(copy); original && !reference.isNull())
-      implOf<KvDbBlockReferenceImpl>(reference)->takeClipOf(original);
+      implOf<KvDbBlockReferenceImpl>(reference)->putNestedXDictAfterExplode(original);
     m_pieces.append(copy);
     return true;
   }

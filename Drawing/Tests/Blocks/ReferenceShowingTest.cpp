@@ -1,8 +1,10 @@
 // Drawing blocks, their extents, and exploding.
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbDictionary.h"
 #include "DbDynamicBlockPE.h"
 #include "DbSortentsTable.h"
 #include "DbSubentId.h"
+#include "DbXrecord.h"
 #include "Gi/KvGiFastExtCalc.h"
 #include "GiContextForDbDatabase.h"
 #include "TestReferences.h"
@@ -179,6 +181,27 @@ TEST_F(ShownReferences, explodeIntoMovedCopiesAllOrNone) {
   KvDbObjectIdArray ids;
   EXPECT_EQ(place(door)->explodeGeometryToBlock(block(database->getPaperSpaceId()), &ids), eOk);
   EXPECT_EQ(ids.size(), pieces.size());
+}
+
+TEST_F(ShownReferences, keepTheirExtensionDictionaryWhenWhatContainsThemIsExploded) {
+  const KvDbObjectId wall = addBlock(L"Wall");
+  const KvDbBlockReferencePtr nested = place(door, {}, wall), whole = place(wall);
+  const KvDbMInsertBlockPtr grid = placeGrid();
+  for (const auto& [noted, exploded] : {std::pair<KvDbBlockReferencePtr, KvDbBlockReferencePtr>(nested, whole),
+                                        std::pair<KvDbBlockReferencePtr, KvDbBlockReferencePtr>(grid, grid)}) {
+    const KvResBufPtr about = KvResBuf::newRb(330);
+    about->setObjectId(noted->objectId());
+    EXPECT_EQ(noted->createXrecord(L"NOTE")->setFromRbChain(about), eOk);
+    ASSERT_EQ(exploded->explode(pieces), eOk);
+    ASSERT_EQ(exploded->erase(), eOk);
+    const KvDbBlockReferencePtr piece = KvDbBlockReferencePtr(pieces[0])->clone();
+    block(database->getModelSpaceId())->appendKvDbEntity(piece);
+    const KvDbDictionaryPtr extension = KvDbDictionary::cast(piece->extensionDictionary().openObject());
+    ASSERT_FALSE(extension.isNull());
+    const KvDbXrecordPtr note = KvDbXrecord::cast(extension->getAt(L"NOTE", KvDb::kForRead));
+    ASSERT_FALSE(note.isNull());
+    EXPECT_EQ(note->rbChain()->getObjectId(database), piece->objectId());
+  }
 }
 
 TEST_F(ShownReferences, explodeIntoWhatADynamicOneShowsInDrawOrder) {

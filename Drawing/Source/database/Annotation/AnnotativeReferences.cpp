@@ -133,7 +133,7 @@ void Impl::ensureAnnotationScale(KvDbBlockReference* reference) {
 }
 
 void Impl::extensionAttached(KvDbObject* reference) {
-  attachWaitingClip(reference);
+  applyNestedXDictAfterExplode(reference);
   KvDbComplexEntityImpl::extensionAttached(reference);
   const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(database());
   if (!isKvDbObjectIdsInFlux() && !drawing->isDatabaseLoading() && !drawing->isPerformingDbUndo())

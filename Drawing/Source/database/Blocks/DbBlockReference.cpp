@@ -3,7 +3,10 @@
 #include "DbBlockReferenceImpl.h"
 #include "DbBlockTableRecordImpl.h"
 #include "Database/DbDatabaseState.h"
+#include "DbDictionary.h"
 #include "DbEntitiesModule.h"
+#include "DbIdMapping.h"
+#include "DbNames.h"
 #include "DbUtils.h"
 
 KV_DB_DEFINE_OBJECT(KvDbBlockReference, KvDbEntity);
@@ -180,6 +183,7 @@ void KvDbBlockReference::copyFrom(const KvRxObject* other) {
   if (!other) throw KvError(eNullObject);
   if (!other->isKindOf(desc())) throw KvError(eWrongType);
   const auto* source = static_cast<const KvDbBlockReference*>(other);
+  if (!source->isDBRO()) implOf<Impl>(this)->m_nestedXDict = implOf<Impl>(source)->m_nestedXDict;
   if (source->isA() == isA()) return KvDbEntity::copyFrom(source);
   Impl::copyFields(
       source, this,
@@ -192,6 +196,27 @@ void KvDbBlockReference::copyFrom(const KvRxObject* other) {
 }
 
 // --- exploding
+
+void KvDbBlockReferenceImpl::putNestedXDictAfterExplode(const KvDbBlockReference* original) {
+  m_nestedXDict =
+      original->isDBRO() ? original->extensionDictionary() : implOf<KvDbBlockReferenceImpl>(original)->m_nestedXDict;
+}
+
+// The piece already has the data for annotation scales, which were transformed with it.
+void KvDbBlockReferenceImpl::applyNestedXDictAfterExplode(KvDbObject* reference) {
+  const KvDbDictionaryPtr original = KvDbDictionary::cast(std::exchange(m_nestedXDict, {}).openObject());
+  if (original.isNull() || original->database() != database()) return;
+  KvDbObjectIdArray entries;
+  const KvDbDictionaryPtr own = KvDbDictionary::cast(reference->extensionDictionary().openObject());
+  for (KvDbDictionaryIterator& entry : *original)
+    if (entry.name() != ACDBCONTEXTDATAMANAGER && (own.isNull() || !own->has(entry.name())))
+      entries.append(entry.objectId());
+  if (entries.isEmpty()) return;
+  reference->createExtensionDictionary();
+  const KvDbIdMappingPtr copies = KvDbIdMapping::createObject();
+  copies->assign({original->ownerId(), reference->objectId(), false, false, false}); // entries may refer to it
+  database()->deepCloneObjects(entries, reference->extensionDictionary(), *copies);
+}
 
 KvResult KvDbBlockReference::subExplode(KvArray<KvRxObjectPtr>& pieces) const {
   if (!KvDbBlockTableRecordPtr(blockTableRecord().safeOpenObject())->explodable()) return eCannotExplode;

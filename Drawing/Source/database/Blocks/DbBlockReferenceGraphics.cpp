@@ -139,17 +139,6 @@ bool KvDbBlockReferenceImpl::applyClipBoundary(KvGiCommonDraw* draw, bool drawsF
   return true;
 }
 
-void KvDbBlockReferenceImpl::takeClipOf(const KvDbBlockReference* original) {
-  if (const KvDbSpatialFilterPtr clip = KvDbSpatialFilter::getFilter(original); !clip.isNull())
-    m_pWaitingClip = clip->clone();
-}
-
-void KvDbBlockReferenceImpl::attachWaitingClip(KvDbObject* reference) {
-  const KvDbSpatialFilterPtr clip = std::exchange(m_pWaitingClip, KvDbObjectPtr());
-  if (!clip.isNull() && KvDbSpatialFilter::getFilter(reference).isNull())
-    KvDbIndexFilterManager::addFilter(static_cast<KvDbBlockReference*>(reference), clip);
-}
-
 namespace {
 
 class ClipGuard {

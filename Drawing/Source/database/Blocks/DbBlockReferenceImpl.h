@@ -76,8 +76,9 @@ public:
   // pushed. If it returns true, the caller must pop the clip. The frame of the clip is selectable even if it is not
   // displayed.
   virtual bool applyClipBoundary(KvGiCommonDraw* draw, bool drawsFrame = true) const;
-  // For a copy that is not in a database. It gets the clip when it joins one.
-  void takeClipOf(const KvDbBlockReference* original);
+  // For a piece of an exploded reference. It gets copies of what the extension dictionary of the original contains, the
+  // clip included, when it joins the database.
+  void putNestedXDictAfterExplode(const KvDbBlockReference* original);
 
   // --- the grid of a multiple insert; other references have one cell
   virtual KvBlockGrid grid() const { return {}; }
@@ -114,7 +115,7 @@ public:
   }
 
 private:
-  void attachWaitingClip(KvDbObject* reference);
+  void applyNestedXDictAfterExplode(KvDbObject* reference);
   void addToBlockReferences();
   void removeFromBlockReferences();
   // `world` is null in a viewport draw
@@ -149,7 +150,7 @@ private:
   KvGeVector3d m_normal = KvGeVector3d::kZAxis;
   KvDbObjectId m_blockRecordId;
   bool m_bInBlockRefList = false;
-  KvDbObjectPtr m_pWaitingClip;
+  KvDbObjectId m_nestedXDict; // of the original, until the piece has joined the database
 
   friend class KvDbBlockReference;
 };
