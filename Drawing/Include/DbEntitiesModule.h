@@ -33,7 +33,7 @@ public:
   virtual KvResult explodeViewport(const KvDbViewport* viewport, KvArray<KvRxObjectPtr>& pieces) = 0;
   // The transformation from model space to the layout. Returns the identity if the viewport has no valid scale.
   virtual KvGeMatrix3d modelToPaper(const KvDbViewport* viewport) = 0;
-  // Appends simpler entities that look the same. Returns eNotImplemented if the class cannot be exploded.
+  // Appends simpler entities that look the same. Returns eNotImplemented if there are none.
   virtual KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) = 0;
   // The same for files of AC1009, which have few kinds of entities: repeats it for the pieces until only these are
   // left.

@@ -149,7 +149,7 @@ public:
   // The copy is null on failure.
   virtual KvResult getTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntityPtr& copy) const;
   virtual KvResult explode(KvArray<KvRxObjectPtr>& pieces) const; // appends to `pieces`
-  // Returns eNotApplicable without the entity module.
+  // Also takes apart entities that can only draw themselves. Returns eNotApplicable without the entity module.
   virtual KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const;
   // The same, but append the pieces to a block and their ids to `ids`. explodeToBlock gives each piece the extended
   // data of this entity. If the block does not accept a piece, they throw and the block has none of the pieces.

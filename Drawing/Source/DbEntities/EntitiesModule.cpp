@@ -3,6 +3,7 @@
 #include "DbEntitiesModule.h"
 #include "DbDwgClassMap.h"
 #include "DrawingAudit.h"
+#include "DrawnPieces.h"
 #include "DbEntity.h"
 #include "DbPolyline.h"
 #include "DbBlockReference.h"
@@ -59,7 +60,8 @@ public:
     return outlineOfPolyline(polyline, outline, fromWorld);
   }
   KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) override {
-    return entity->explode(pieces);
+    const KvResult result = entity->explode(pieces);
+    return result == eNotImplemented && !isInR12(entity) && appendDrawnPiecesOf(entity, pieces) ? eOk : result;
   }
   KvResult explodeForR12(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) override {
     constexpr KvUInt32 kMost = 100000; // so that pieces that consist of themselves come to an end

@@ -3,13 +3,10 @@
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbLayout.h"
-#include "DbLine.h"
-#include "DbPoint.h"
-#include "DbPolyline.h"
+#include "DrawnPieces.h"
 #include "Gi/KvAbstractViewPE.h"
 #include "Gi/KvGiBaseVectorizer.h"
 #include "Gi/KvGiClipBoundary.h"
-#include "Gi/KvGiGeometrySimplifier.h"
 #include "GiContextForDbDatabase.h"
 #include "Gs/KvGsClientViewInfo.h"
 #include "Gs/KvGsViewImpl.h"
@@ -18,72 +15,44 @@
 
 namespace {
 
-KvCmColor colorOf(KvUInt32 rgb) { // by its index if it has one
-  const auto part = [rgb](int shift) { return static_cast<KvUInt8>(rgb >> shift); };
-  const KvUInt8 index = KvCmEntityColor::lookUpACI(part(16), part(8), part(0));
-  KvCmColor color;
-  if (KvCmEntityColor::lookUpRGB(index) == rgb)
-    color.setColorIndex(index);
-  else
-    color.setRGB(part(16), part(8), part(0));
-  return color;
-}
-
-// Creates an entity for each line that is drawn.
-class PieceMaker : public KvGiGeometrySimplifier {
+class PiecesOnPaper : public DrawnPieces {
 public:
-  PieceMaker(KvDbDatabase* drawing, KvArray<KvRxObjectPtr>& pieces) : m_pDrawing(drawing), m_pieces(pieces) {}
+  PiecesOnPaper(KvDbDatabase* drawing, KvArray<KvRxObjectPtr>& pieces) : DrawnPieces(pieces), m_pDrawing(drawing) {}
   double unit = 1;          // of the points that it receives, on the paper
   double linetypeScale = 1; // from the drawn space to the paper
 
   void polylineOut(KvInt32 count, const KvGePoint3d* points) override {
-    if (count == 1) {
-      const KvDbPointPtr point = add<KvDbPoint>();
-      point->setPosition(onPaper(points[0]));
-    } else if (count == 2) {
-      const KvDbLinePtr line = add<KvDbLine>();
-      line->setStartPoint(onPaper(points[0]));
-      line->setEndPoint(onPaper(points[1]));
-    } else {
-      addPolyline(count, points, false);
-    }
+    DrawnPieces::polylineOut(count, onPaper(count, points).data());
   }
-  void polygonOut(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d&) override {
-    addPolyline(count, points, true);
+  void polygonOut(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d& normal) override {
+    DrawnPieces::polygonOut(count, onPaper(count, points).data(), normal);
   }
 
 private:
-  KvGePoint3d onPaper(const KvGePoint3d& point) const { return {point.x * unit, point.y * unit, 0}; }
-  void addPolyline(KvInt32 count, const KvGePoint3d* points, bool isClosed) {
-    const KvDbPolylinePtr polyline = add<KvDbPolyline>();
-    const bool repeatsFirst = count > 3 && points[0] == points[count - 1];
-    for (KvInt32 i = 0; i < count - repeatsFirst; ++i) polyline->addVertex(onPaper(points[i]).convert2d());
-    polyline->setClosed(isClosed || repeatsFirst);
-    polyline->setLinetypeGenerated(true);
+  std::vector<KvGePoint3d> onPaper(KvInt32 count, const KvGePoint3d* points) const {
+    std::vector<KvGePoint3d> moved;
+    for (KvInt32 i = 0; i < count; ++i) moved.emplace_back(points[i].x * unit, points[i].y * unit, 0);
+    return moved;
   }
-  template<class Entity> KvSmartPtr<Entity> add() {
-    const KvSmartPtr<Entity> entity = Entity::createObject();
-    entity->setDatabaseDefaults(m_pDrawing);
+  void setProperties(KvDbEntity* piece) const override {
+    piece->setDatabaseDefaults(m_pDrawing);
     const KvGiStroke& stroke = drawContext()->stroke();
     const auto ofDrawing = [this](const KvDbObjectId& id, const KvDbObjectId& other) {
       return id.isNull() || id.database() != m_pDrawing ? other : id;
     };
-    kvThrowIfFailed(entity->setLayer(ofDrawing(stroke.layer, m_pDrawing->getLayerZeroId())));
-    kvThrowIfFailed(entity->setColor(colorOf(stroke.color)));
+    kvThrowIfFailed(piece->setLayer(ofDrawing(stroke.layer, m_pDrawing->getLayerZeroId())));
+    kvThrowIfFailed(piece->setColor(kvdbColorOf(stroke.color)));
     KvCmTransparency transparency;
     transparency.setAlpha(stroke.alpha);
-    kvThrowIfFailed(entity->setTransparency(transparency));
-    kvThrowIfFailed(entity->setLineWeight(KvDb::LineWeight(stroke.lineWeight)));
-    kvThrowIfFailed(entity->setLinetype(stroke.dashes.empty()
-                                            ? m_pDrawing->getLinetypeContinuousId()
-                                            : ofDrawing(stroke.linetype, m_pDrawing->getLinetypeContinuousId())));
-    kvThrowIfFailed(entity->setLinetypeScale(stroke.linetypeScale * linetypeScale));
-    m_pieces.append(entity);
-    return entity;
+    kvThrowIfFailed(piece->setTransparency(transparency));
+    kvThrowIfFailed(piece->setLineWeight(KvDb::LineWeight(stroke.lineWeight)));
+    kvThrowIfFailed(piece->setLinetype(stroke.dashes.empty()
+                                           ? m_pDrawing->getLinetypeContinuousId()
+                                           : ofDrawing(stroke.linetype, m_pDrawing->getLinetypeContinuousId())));
+    kvThrowIfFailed(piece->setLinetypeScale(stroke.linetypeScale * linetypeScale));
   }
 
   KvDbDatabase* m_pDrawing;
-  KvArray<KvRxObjectPtr>& m_pieces;
 };
 
 struct SameEverywhere : KvGiDeviation {
@@ -100,7 +69,7 @@ KvGiExtendedClipBoundary outlineOf(const KvDbViewport* viewport, const KvGiDevia
   return outline;
 }
 
-void drawBorder(const KvDbViewport* viewport, KvGiContext& context, PieceMaker& maker) {
+void drawBorder(const KvDbViewport* viewport, KvGiContext& context, PiecesOnPaper& maker) {
   const KvGiViewport paper;
   KvStaticRxObject<KvGiBaseVectorizer> vectorizer;
   vectorizer.setContext(&context);
@@ -113,7 +82,7 @@ void drawBorder(const KvDbViewport* viewport, KvGiContext& context, PieceMaker& 
 
 // Draws model space as a window would. The view is so large that half a pixel, to which it draws curves exactly, cannot
 // be seen on the paper.
-void drawModel(const KvDbViewport* viewport, KvGiContext& context, PieceMaker& maker) {
+void drawModel(const KvDbViewport* viewport, KvGiContext& context, PiecesOnPaper& maker) {
   constexpr double kPixels = 50000;
   const KvDbDatabase* drawing = viewport->database();
   const KvGePoint3d center = viewport->centerPoint();
@@ -148,7 +117,7 @@ void appendPiecesOf(const KvDbViewport* viewport, KvArray<KvRxObjectPtr>& pieces
   KvStaticRxObject<KvGiContextForDbDatabase> context;
   context.setDatabase(drawing, false);
   KvArray<KvRxObjectPtr> own;
-  PieceMaker maker(drawing, own);
+  PiecesOnPaper maker(drawing, own);
   drawBorder(viewport, context, maker);
   const bool hasSize = std::isnormal(viewport->width() * viewport->height() * viewport->viewHeight());
   if (viewport->isOn() && hasSize) drawModel(viewport, context, maker);

@@ -52,12 +52,14 @@ protected:
 } // namespace
 
 TEST_F(Pieces, areClippedByTheRectangleWithinItsBorder) {
+  database->setTHICKNESS(3);
   const std::vector<KvDbEntityPtr> pieces = explode();
   ASSERT_EQ(pieces.size(), 3u);
   EXPECT_EQ(KvDbPolylinePtr(pieces[0])->numVertices(), 4u);
   const KvDbLinePtr across(pieces[1]), up(pieces[2]);
   EXPECT_TRUE(across->startPoint().isEqualTo({-2, 0, 0}) && across->endPoint().isEqualTo({2, 0, 0}));
   EXPECT_TRUE(up->startPoint().isEqualTo({0, -1, 0}) && up->endPoint().isEqualTo({0, 1, 0}));
+  EXPECT_EQ(across->thickness(), 0);
   EXPECT_EQ(across->layerId(), walls);
   EXPECT_EQ(up->colorIndex(), 1);
   EXPECT_EQ(up->linetype(), L"Dashed");

@@ -51,7 +51,7 @@ void KvDbEntityImpl::setDgnLSModifiers(const KvDbEntity* entity, KvGiSubEntityTr
 
 bool KvDbEntity::subWorldDraw(KvGiWorldDraw* draw) const {
   if (const auto stored = KvDbEntityWithGrDataPE::cast(this); !stored.isNull()) return stored->worldDraw(this, draw);
-  KV_FAIL_ONCE();
+  if (draw->regenType() != kRegenForExplode) KV_FAIL_ONCE(); // otherwise it merely has no pieces
   return true;
 }
 
