@@ -13,7 +13,7 @@
 // explode returns transformed copies of the block's entities, without the attributes and the non-constant attribute
 // definitions. It returns eNotApplicable if the entity module is not loaded, and eCannotExplode if the block is not
 // explodable, an entity cannot be transformed, or there are too many pieces (a million grid cells, or deeply nested
-// blocks).
+// blocks). Nested references get what their extension dictionary contains, such as a clip, when they join the database.
 #pragma once
 
 #include "DbObjectIterator.h"

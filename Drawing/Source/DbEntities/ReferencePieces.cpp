@@ -4,7 +4,9 @@
 #include "Blocks/NestedBlocks.h"
 #include "DbAttribute.h"
 #include "DbMInsertBlock.h"
+#include "DbSpatialFilter.h"
 #include "DbTextImpl.h"
+#include "DrawnPieces.h"
 #include <algorithm>
 
 namespace {
@@ -36,8 +38,10 @@ public:
     const KvGeMatrix3d first = reference->blockTransform();
     const bool isWhole = addCells(reference, [&](const KvGeVector3d& offset) {
       const KvGeMatrix3d matrix = outer * KvGeMatrix3d::translation(offset) * first;
+      const KvUInt32 numBefore = m_pieces.size();
       for (const KvDbEntityPtr entity : block->entities())
         if (!addEntity(entity, matrix)) return false;
+      if (m_path.size() > 1) clipFrom(numBefore, reference, matrix);
       return true;
     });
     m_path.pop_back();
@@ -82,6 +86,16 @@ private:
     return !nested.isNull() && addNested(nested, matrix);
   }
 
+  // Cuts the pieces from the given index on like what the reference displays.
+  void clipFrom(KvUInt32 index, const KvDbBlockReference* reference, const KvGeMatrix3d& placed) {
+    if (KvDbSpatialFilter::getFilter(reference).isNull()) return;
+    KvArray<KvRxObjectPtr> shown;
+    for (KvUInt32 i = index; i < m_pieces.size(); ++i)
+      appendClipped(KvDbEntityPtr(m_pieces[i]), reference, placed, shown);
+    m_pieces.resize(index);
+    m_pieces.append(shown);
+  }
+
   // A reference that would be sheared is replaced by its contents, and its attributes by texts.
   bool addNested(const KvDbBlockReference* nested, const KvGeMatrix3d& matrix) {
     const KvDbBlockReferenceImpl* impl = implOf<KvDbBlockReferenceImpl>(nested);
@@ -90,10 +104,13 @@ private:
     const KvUInt32 first = m_pieces.size();
     if (block.isNull() || !block->explodable() || !addContents(nested, matrix)) return false;
     impl->forEachCell(KvDbBlockReferenceImpl::kAllCells, [&](const KvGeVector3d& offset) {
+      const KvGeMatrix3d inCell = matrix * KvGeMatrix3d::translation(offset);
+      const KvUInt32 numBefore = m_pieces.size();
       for (const KvDbAttributePtr attribute : nested->attributes())
         if (const KvDbTextPtr text = attribute.isNull() ? nullptr : textLike(attribute);
-            !text.isNull() && text->distortBy(matrix * KvGeMatrix3d::translation(offset)) == eOk)
+            !text.isNull() && text->distortBy(inCell) == eOk)
           m_pieces.append(text);
+      clipFrom(numBefore, nested, inCell * nested->blockTransform());
       return true;
     });
     for (KvUInt32 i = first; i < m_pieces.size() && nested->visibility() == KvDb::kInvisible; ++i)

@@ -1,5 +1,8 @@
-// Drawing random blocks, and exploding them until only lines and curves are left, gives the same lines.
+// Entities look the same after they have been exploded.
+#include "DbIndexFilterManager.h"
+#include "DbSpatialFilter.h"
 #include "DrawnLines.h"
+#include "Files.h"
 #include "Ge/KvGePlane.h"
 #include "GiContextForDbDatabase.h"
 #include "TestReferences.h"
@@ -11,6 +14,8 @@ constexpr double kDeviation = 0.01;
 struct Deviation : KvGiDeviation {
   double deviation(KvGiDeviationType, const KvGePoint3d&) const override { return kDeviation; }
 };
+
+// --- random blocks, exploded until only lines and curves are left
 
 class RandomBlocks : public References, public testing::WithParamInterface<unsigned> {
 protected:
@@ -38,7 +43,7 @@ protected:
     return copy;
   }
   // Circles do not remain circles if the factors differ.
-  void insert(const KvDbObjectId& shown, const KvDbObjectId& owner, bool isUniform) {
+  KvDbBlockReferencePtr insert(const KvDbObjectId& shown, const KvDbObjectId& owner, bool isUniform) {
     const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
     reference->setBlockTableRecord(shown);
     block(owner)->appendKvDbEntity(reference);
@@ -49,6 +54,29 @@ protected:
     reference->setNormal({number(1), number(1), 1.2});
     reference->setRotation(number(3) + 3);
     reference->setPosition(place());
+    return reference;
+  }
+  void clip(const KvDbBlockReferencePtr& reference) {
+    const KvDbSpatialFilterPtr clip = KvDbSpatialFilter::createObject();
+    KvDbIndexFilterManager::addFilter(reference, clip);
+    clip->setDefinition({{number(20), number(20)}, {number(20), number(20)}}, KvGeVector3d(number(1), number(1), 1));
+    clip->setFilterInverted(below(2) == 0);
+  }
+  void fill(bool isUniform, bool isClipped) { // model space shows blocks in blocks
+    std::vector<KvDbObjectId> blocks;
+    for (const KvChar* name : {L"A", L"B", L"C", L"D"}) {
+      const KvDbObjectId made = addBlock(name);
+      block(made)->setOrigin(place());
+      for (int i = 0; i < 3; ++i) {
+        block(made)->appendKvDbEntity(shape(isUniform));
+        if (blocks.empty()) continue;
+        const auto inside =
+            insert(blocks[static_cast<size_t>(below(static_cast<int>(blocks.size())))], made, isUniform);
+        if (isClipped) clip(inside);
+      }
+      blocks.push_back(made);
+    }
+    insert(blocks.back(), database->getModelSpaceId(), isUniform);
   }
 
   // Returns the number of shapes.
@@ -66,19 +94,7 @@ private:
 };
 
 TEST_P(RandomBlocks, areDrawnAsTheyExplode) {
-  const bool isUniform = GetParam() % 2 == 0;
-  std::vector<KvDbObjectId> blocks;
-  for (const KvChar* name : {L"A", L"B", L"C", L"D"}) {
-    const KvDbObjectId made = addBlock(name);
-    block(made)->setOrigin(place());
-    for (int i = 0; i < 3; ++i) {
-      block(made)->appendKvDbEntity(shape(isUniform));
-      if (!blocks.empty()) insert(blocks[static_cast<size_t>(below(static_cast<int>(blocks.size())))], made, isUniform);
-    }
-    blocks.push_back(made);
-  }
-  insert(blocks.back(), database->getModelSpaceId(), isUniform);
-
+  fill(GetParam() % 2 == 0, false);
   KvStaticRxObject<KvGiContextForDbDatabase> context;
   context.setDatabase(database, false);
   const Deviation deviation;
@@ -95,6 +111,78 @@ TEST_P(RandomBlocks, areDrawnAsTheyExplode) {
     ASSERT_TRUE(drawn.all[i].isCloseTo(exploded.all[i], 2 * kDeviation)) << "line " << i;
 }
 
+TEST_P(RandomBlocks, keepTheClipsInThem) {
+  database->setXCLIPFRAME(0);
+  fill(GetParam() % 2 == 0, true);
+  KvStaticRxObject<KvGiContextForDbDatabase> context;
+  context.setDatabase(database, false);
+  const Deviation deviation;
+  DrawnLines drawn(context), exploded(context);
+  drawn.setDeviation(&deviation);
+  exploded.setDeviation(&deviation);
+  for (const KvDbEntityPtr entity : block(database->getModelSpaceId())->entities()) {
+    drawn.draw(entity);
+    KvArray<KvRxObjectPtr> pieces;
+    ASSERT_EQ(entity->explode(pieces), eOk);
+    for (const KvDbEntityPtr piece : std::as_const(pieces)) exploded.draw(piece);
+  }
+  ASSERT_EQ(drawn.all.size(), exploded.all.size());
+  for (size_t i = 0; i < drawn.all.size(); ++i)
+    ASSERT_TRUE(drawn.all[i].isCloseTo(exploded.all[i], 2 * kDeviation)) << "line " << i;
+}
+
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomBlocks, testing::Range(1u, 21u));
+
+// --- entities of an application that only draw themselves
+
+class Wheel : public KvDbEntity {
+public:
+  KV_DECLARE_MEMBERS(Wheel);
+
+protected:
+  bool subWorldDraw(KvGiWorldDraw* draw) const override {
+    const KvGePoint3d center(3, 4, 5), spokes[] = {{3, 4, 5}, {13, 4, 5}, {3, 14, 7}, {3, 4, 5}, {8, 9, 5}};
+    draw->geometry().circle(center, 10, {0, 1, 1});
+    draw->subEntityTraits().setColor(1);
+    draw->geometry().circularArc(center, 5, KvGeVector3d::kZAxis, {1, 1, 0}, -1);
+    draw->geometry().polyline(4, spokes); // in a slanted plane
+    draw->geometry().polyline(5, spokes); // in no plane
+    return true;
+  }
+};
+KV_CONS_DEFINE_MEMBERS(Wheel, KvDbEntity, KvDbNewObject<Wheel>);
+
+struct Wheels : References {
+  Wheels() { Wheel::rxInit(); }
+  ~Wheels() override {
+    database.release();
+    Wheel::rxUninit();
+  }
+};
+
+TEST_F(Wheels, areDrawnAsTheyExplode) {
+  const KvSmartPtr<Wheel> wheel = Wheel::createObject();
+  const KvDbObjectId id = block(database->getModelSpaceId())->appendKvDbEntity(wheel);
+  KvArray<KvRxObjectPtr> pieces;
+  ASSERT_EQ(wheel->explodeGeometry(pieces), eOk);
+
+  KvStaticRxObject<KvGiContextForDbDatabase> context;
+  context.setDatabase(database, false);
+  DrawnLines drawn(context), exploded(context);
+  drawn.draw(wheel);
+  std::string kinds;
+  for (const KvDbEntityPtr piece : std::as_const(pieces)) {
+    exploded.draw(piece);
+    kinds += KvString(piece->isA()->dxfName()).toUtf8() + (piece->color().isByLayer() ? " " : "! ");
+  }
+  EXPECT_EQ(kinds, "CIRCLE ARC! LWPOLYLINE! LINE! LINE! LINE! LINE! ");
+  ASSERT_EQ(exploded.all.size(), 7u);
+  for (size_t i = 0; i < 3; ++i) EXPECT_TRUE(drawn.all[i].isCloseTo(exploded.all[i], kDeviation)) << kinds << i;
+  for (size_t i = 3; i < 7; ++i) EXPECT_EQ(exploded.all[i].points[0], drawn.all[3].points[i - 3]);
+
+  const KvDbDatabasePtr old = throughFile(database, {KvDb::kDxf, KvDb::vAC12}); // has no entities of applications
+  EXPECT_TRUE(services.warnings.empty());
+  EXPECT_EQ(old->getKvDbObjectId(id.getHandle()).objectClass(), KvDbBlockReference::desc());
+}
 
 } // namespace

@@ -244,6 +244,7 @@ TEST_F(Clips, remainWhenWhatContainsTheirReferenceIsExploded) {
       clip->setFilterInverted(isInverted);
       KvArray<KvRxObjectPtr> pieces;
       ASSERT_EQ(exploded->explode(pieces), eOk);
+      EXPECT_EQ(linesOf(KvDbEntityPtr(pieces[0]), database), seen(exploded->objectId()));
       const KvDbObjectId piece = block(database->getModelSpaceId())->appendKvDbEntity(KvDbEntityPtr(pieces[0]));
       EXPECT_EQ(seen(piece), seen(exploded->objectId()));
       EXPECT_NE(seen(piece), linesOf(block(house), database));
@@ -256,6 +257,10 @@ TEST_F(Clips, remainOnReferencesThatAnExplosionWouldShear) {
   const KvDbBlockReferencePtr nested = place(house, {}, street), whole = place(street, {100, 0, 0});
   nested->setRotation(0.5);
   addLine(street, {0, 0, 0}, {1, 1, 0});
+  const KvDbTextPtr name = text();
+  name->setPosition({2, 1, 0});
+  name->setHeight(0.5);
+  block(house)->appendKvDbEntity(name);
   const KvDbSpatialFilterPtr clip = KvDbSpatialFilter::createObject();
   KvDbIndexFilterManager::addFilter(nested, clip);
   clip->setDefinition(room, KvGeVector3d::kZAxis);
@@ -263,4 +268,16 @@ TEST_F(Clips, remainOnReferencesThatAnExplosionWouldShear) {
   const std::string before = seen(whole->objectId());
   ASSERT_EQ(whole->explodeToBlock(block(target)), eOk);
   EXPECT_EQ(linesOf(block(target), database), before);
+
+  // Loose pieces cannot refer to a new block, so those that are partly visible are cut.
+  for (const bool isInverted : {false, true}) {
+    clip->setFilterInverted(isInverted);
+    const KvDbObjectId loose = addBlock(L"*U");
+    KvArray<KvRxObjectPtr> pieces;
+    ASSERT_EQ(whole->explode(pieces), eOk);
+    for (const KvDbEntityPtr piece : std::as_const(pieces)) block(loose)->appendKvDbEntity(piece);
+    EXPECT_EQ(linesOf(block(loose), database), seen(whole->objectId()));
+    const auto isText = [](const KvRxObjectPtr& piece) { return piece->isKindOf(KvDbText::desc()); };
+    EXPECT_EQ(std::ranges::count_if(pieces, isText), isInverted ? 0 : 1);
+  }
 }

@@ -117,6 +117,7 @@ void KvDbBlockReferenceImpl::exchangeListedIds(const KvDbEntity* a, const KvDbEn
 
 void KvDbBlockReferenceImpl::forgetIds() {
   m_blockRecordId.setNull();
+  m_nestedXDict.setNull();
   m_bInBlockRefList = false;
   KvDbComplexEntityImpl::forgetIds();
 }
@@ -183,7 +184,7 @@ void KvDbBlockReference::copyFrom(const KvRxObject* other) {
   if (!other) throw KvError(eNullObject);
   if (!other->isKindOf(desc())) throw KvError(eWrongType);
   const auto* source = static_cast<const KvDbBlockReference*>(other);
-  if (!source->isDBRO()) implOf<Impl>(this)->m_nestedXDict = implOf<Impl>(source)->m_nestedXDict;
+  if (!isDBRO() && !source->isDBRO()) implOf<Impl>(this)->m_nestedXDict = implOf<Impl>(source)->m_nestedXDict;
   if (source->isA() == isA()) return KvDbEntity::copyFrom(source);
   Impl::copyFields(
       source, this,

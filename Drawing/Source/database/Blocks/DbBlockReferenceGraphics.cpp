@@ -125,7 +125,9 @@ private:
 // An inverted clip is passed with its own outline, not with the ring that files contain: the ring can only be
 // determined by drawing the whole reference.
 bool KvDbBlockReferenceImpl::applyClipBoundary(KvGiCommonDraw* draw, bool drawsFrame) const {
-  const KvDbSpatialFilterPtr filter = hasRefs() ? KvDbSpatialFilter::getFilter(getObject()) : nullptr;
+  KvDbObjectPtr original;
+  if (!m_nestedXDict.isNull()) original = m_nestedXDict->ownerId().openObject(KvDb::kForRead, true);
+  const KvDbSpatialFilterPtr filter = KvDbSpatialFilter::getFilter(original.isNull() ? getObject() : original.get());
   if (filter.isNull()) return false;
   const auto* impl = implOf<KvDbSpatialFilterImpl>(filter);
   if (!impl->m_isEnabled || impl->m_clip.points.size() < 2) return false;
@@ -179,7 +181,7 @@ void KvDbBlockReferenceImpl::draw(const KvDbBlockReference* reference, KvGiCommo
   const auto clipAt = [&](const KvGeVector3d& offset, bool drawsFrame) {
     return std::make_optional<ClipGuard>(this, draw, placedAt(offset), drawsFrame);
   };
-  const bool isClipped = hasRefs() && isClippable(block);
+  const bool isClipped = (hasRefs() || !m_nestedXDict.isNull()) && isClippable(block);
   forEachCell(cells, shown->rotation, [&](const KvGeVector3d& offset) {
     const auto clip = isClipped ? clipAt(offset, true) : std::nullopt;
     drawPlacedBlock(block, placedAt(offset), draw);
