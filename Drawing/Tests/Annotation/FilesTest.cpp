@@ -7,6 +7,7 @@
 #include "DbText.h"
 #include "DbViewport.h"
 #include "DbXrecord.h"
+#include "Growth.h"
 #include "KvRxDictionary.h"
 #include "RealDrawings.h"
 #include "ResBuf.h"
@@ -276,6 +277,16 @@ TEST_F(ForOlderPrograms, aPartiallyOpenedDrawingCanBeUndoneToItsLayersForScales)
   drawing->undo();
   EXPECT_EQ(layers(drawing), opened);
   EXPECT_EQ(openAs<KvDbEntity>(line)->layer(), L"0 @ 2");
+}
+
+TEST_F(ForOlderPrograms, manyObjectsOfAPartiallyOpenedDrawingArePutTogetherQuickly) {
+  std::map<int, std::string> files;
+  int placed = 0;
+  for (const int count : {100, 800}) {
+    for (; placed < count; ++placed) EXPECT_EQ(addScale(placeTag({4, 2, 0}), L"1:50"), eOk);
+    files[count] = fileOf(database, {KvDb::kDwg, KvDb::vAC18});
+  }
+  EXPECT_TRUE(isNotQuadratic(800, [&](int count) { read(files.at(count), true)->closeInput(); }));
 }
 
 // --- real drawings

@@ -171,16 +171,38 @@ void kvdbListSplitObjects(KvDbDatabase* drawing, const std::vector<KvDbObjectId>
   kvThrowIfFailed(record->setFromRbChain(list));
 }
 
-static void removeFromList(KvDbDatabase* drawing, const std::set<KvDbObjectId>& ids) {
-  for (const KvDbObjectId& id : ids) KvDbFileFacts::of(drawing).removeFromRecompose(id);
-  const KvDbXrecordPtr record = ids.empty() ? nullptr : recomposeRecordOf(drawing, KvDb::kForWrite);
+// Returns whether the object is complete, and must leave the list.
+static bool composeListed(KvDbObject* object) {
+  const KvDbObjectContextPEPtr contexts = kvdbContextsOf(object);
+  const KvDbObjectId id = object->objectId();
+  if (contexts.isNull()) return false;
+  contexts->compose(object);
+  return id.isErased() || implOf<KvDbEntityImpl>(object)->annotationScales();
+}
+
+void kvdbComposeListedObject(KvDbObject* object) {
+  KvDbFileFacts& facts = KvDbFileFacts::of(object->database());
+  const KvDbObjectId id = object->objectId();
+  if (facts.isRecomposed(id) && composeListed(object)) facts.noteRecomposed(id);
+}
+
+void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing) {
+  if (kvdbIsAnnotationCompositionDisabled()) return;
+  for (const KvDbObjectId& id : std::set(KvDbFileFacts::of(drawing).recomposeSet())) // which becomes shorter
+    if (const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); !object.isNull()) kvdbComposeListedObject(object);
+}
+
+void kvdbShortenRecomposeList(KvDbDatabase* drawing) {
+  const std::vector<KvDbObjectId> composed = KvDbFileFacts::of(drawing).takeRecomposed();
+  const std::set<KvDbObjectId> removed(composed.begin(), composed.end());
+  const KvDbXrecordPtr record = removed.empty() ? nullptr : recomposeRecordOf(drawing, KvDb::kForWrite);
   if (record.isNull()) return;
   KvResBufPtr kept, last;
   bool isEmpty = true;
   for (KvResBufPtr item = record->rbChain(), next; !item.isNull(); item = next) {
     next = item->next();
     const bool isObject = item->restype() == kObjectCode;
-    if (isObject && ids.contains(item->getObjectId(drawing))) continue;
+    if (isObject && removed.contains(item->getObjectId(drawing))) continue;
     isEmpty &= !isObject;
     item->setNext(nullptr);
     if (kept.isNull())
@@ -193,28 +215,4 @@ static void removeFromList(KvDbDatabase* drawing, const std::set<KvDbObjectId>& 
     (void)record->erase(); // an overrule may refuse this
   else
     kvThrowIfFailed(record->setFromRbChain(kept));
-}
-
-// Returns whether the object must leave the list.
-static bool composeListed(KvDbObject* object) {
-  const KvDbObjectContextPEPtr contexts = kvdbContextsOf(object);
-  const KvDbObjectId id = object->objectId();
-  if (contexts.isNull()) return false;
-  contexts->compose(object);
-  return id.isErased() || implOf<KvDbEntityImpl>(object)->annotationScales();
-}
-
-void kvdbComposeListedObject(KvDbObject* object) {
-  KvDbDatabase* drawing = object->database();
-  const KvDbObjectId id = object->objectId();
-  if (KvDbFileFacts::of(drawing).isRecomposed(id) && composeListed(object)) removeFromList(drawing, {id});
-}
-
-void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing) {
-  if (kvdbIsAnnotationCompositionDisabled()) return;
-  std::set<KvDbObjectId> composed;
-  for (const KvDbObjectId& id : KvDbFileFacts::of(drawing).recomposeSet())
-    if (const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); !object.isNull() && composeListed(object))
-      composed.insert(id);
-  removeFromList(drawing, composed);
 }

@@ -23,8 +23,9 @@ void kvdbSplitAnnotativeObjects(KvDbDatabase* drawing, KvDb::DwgVersion version)
 void kvdbListSplitObjects(KvDbDatabase* drawing, const std::vector<KvDbObjectId>& ids);
 void kvdbLoadRecomposeSet(KvDbDatabase* drawing);
 void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing); // all objects of the list
-// Does nothing if the object is not in the list, or cannot be annotative. It leaves the list when it has a scale again.
+// Does nothing if the object is not in the list, or cannot be annotative.
 void kvdbComposeListedObject(KvDbObject* object);
+void kvdbShortenRecomposeList(KvDbDatabase* drawing);          // by the objects that have an annotation scale again
 void kvdbComposeSplitReference(const KvDbObjectId& reference); // for an audit; warns if the entity module is missing
 void kvdbLeaveScaleLayer(KvDbDatabase* drawing); // if a layer that was made for a scale is the current one
 // When the whole drawing has been read: erases the layers that were made for a scale and on which nothing is left, and

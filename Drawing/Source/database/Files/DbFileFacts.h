@@ -8,6 +8,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
 struct KvDwgWatermark { // the mark that a program leaves in the files that it saves
@@ -51,7 +52,11 @@ public:
   const std::set<KvDbObjectId>& recomposeSet() const { return m_recomposeSet; }
   bool isRecomposed(const KvDbObjectId& id) const { return m_recomposeSet.contains(id); }
   void addToRecompose(const KvDbObjectId& id) { m_recomposeSet.insert(id); }
-  void removeFromRecompose(const KvDbObjectId& id) { m_recomposeSet.erase(id); }
+  void noteRecomposed(const KvDbObjectId& id) {
+    m_recomposeSet.erase(id);
+    m_recomposed.push_back(id);
+  }
+  std::vector<KvDbObjectId> takeRecomposed() { return std::exchange(m_recomposed, {}); }
   // The check values in the header of a DWG file. They are not evaluated, but have a fixed position.
   static void dwgOutChecksum(KvDbDwgFiler* filer);
   static void dwgInChecksum(KvDbDwgFiler* filer); // does not throw if the file ends within it
@@ -73,6 +78,7 @@ private:
   KvString m_fileName, m_originalFileName;
   KvDwgWatermark::Product m_watermark;
   std::set<KvDbObjectId> m_recomposeSet;
+  std::vector<KvDbObjectId> m_recomposed; // since the last takeRecomposed()
 
   friend class KvDbDatabase;
   friend void kvDbSetCurrentVersion(KvDbDatabase*, KvDb::DwgVersion, KvDb::MaintReleaseVer);

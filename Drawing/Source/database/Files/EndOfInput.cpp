@@ -59,6 +59,7 @@ void KvDbFilerController::closeInput() {
   state->setFilerController(nullptr);
   completeBlocks(table, getDwgVer(), getAuditInfo());
   if (isPartiallyOpened()) dropDecomposeData(drawing);
+  kvdbShortenRecomposeList(drawing);
   derived.reset();
   kvdbEraseScaleLayers(drawing);
 }
