@@ -184,6 +184,8 @@ TEST_F(Filters, thoseOfUnknownClassesAreKept) {
   database->startUndoRecord();
   for (int i = 0; i < 2; ++i) manager->save(root, root->getNestedFilters()[1]);
   const std::string changed = fileOf(database, {});
+  const KvDbDatabasePtr other = services.createDatabase();
+  kvlyGetLayerFilterManager(other)->save(root, root); // leaves the unread ones where they are
   database->undo();
   const std::string undone = fileOf(database, {});
   FilterOfApplication::rxInit();

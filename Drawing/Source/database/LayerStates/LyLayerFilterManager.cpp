@@ -126,6 +126,7 @@ private:
 
   void readNested(const KvDbObject* owner, KvLyLayerFilter* parent, int level) {
     if (level == kMostLevels) return;
+    KvLyLayerFilterImpl::getImpl(parent)->reader = m_manager.m_changes.get();
     std::vector<KvDbObjectId>& unread = KvLyLayerFilterImpl::getImpl(parent)->unread;
     forEachXrecord(owner, kFiltersKey, [&](const KvDbXrecord* xrecord, KvDbXrecDxfFiler& filer) {
       unread.push_back(xrecord->objectId()); // until it has been read
@@ -233,7 +234,9 @@ void Impl::writeNested(KvDbObject* owner, const KvLyLayerFilter* parent, const K
     stored->setAt(L"*A", xrecord);
   };
   // One of them may be marked as the current filter. The last mark counts, so they come first.
-  for (const KvDbObjectId& id : KvLyLayerFilterImpl::getImpl(parent)->unread) {
+  const KvLyLayerFilterImpl* impl = KvLyLayerFilterImpl::getImpl(parent);
+  for (const KvDbObjectId& id : impl->unread) {
+    if (impl->reader.get() != m_changes.get()) break; // the tree comes from another drawing
     if (id.isErased()) continue;
     const KvDbXrecordPtr xrecord = id.safeOpenObject(KvDb::kForWrite);
     removeFromOwner(xrecord);
