@@ -44,7 +44,15 @@ protected:
   }
   // Circles do not remain circles if the factors differ.
   KvDbBlockReferencePtr insert(const KvDbObjectId& shown, const KvDbObjectId& owner, bool isUniform) {
-    const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
+    KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
+    if (below(3) == 0) {
+      const KvDbMInsertBlockPtr grid = KvDbMInsertBlock::createObject();
+      grid->setColumns(2);
+      grid->setRows(2);
+      grid->setColumnSpacing(number(30));
+      grid->setRowSpacing(number(30));
+      reference = grid;
+    }
     reference->setBlockTableRecord(shown);
     block(owner)->appendKvDbEntity(reference);
     const double size = 0.5 + std::abs(number(1.5));
@@ -117,18 +125,21 @@ TEST_P(RandomBlocks, keepTheClipsInThem) {
   KvStaticRxObject<KvGiContextForDbDatabase> context;
   context.setDatabase(database, false);
   const Deviation deviation;
-  DrawnLines drawn(context), exploded(context);
-  drawn.setDeviation(&deviation);
-  exploded.setDeviation(&deviation);
-  for (const KvDbEntityPtr entity : block(database->getModelSpaceId())->entities()) {
-    drawn.draw(entity);
-    KvArray<KvRxObjectPtr> pieces;
-    ASSERT_EQ(entity->explode(pieces), eOk);
-    for (const KvDbEntityPtr piece : std::as_const(pieces)) exploded.draw(piece);
+  DrawnLines drawn(context), exploded(context), inBlock(context);
+  for (DrawnLines* lines : {&drawn, &exploded, &inBlock}) lines->setDeviation(&deviation);
+  const KvDbEntityPtr whole = block(database->getModelSpaceId())->newIterator()->entity();
+  drawn.draw(whole);
+  KvArray<KvRxObjectPtr> pieces;
+  ASSERT_EQ(whole->explode(pieces), eOk);
+  for (const KvDbEntityPtr piece : std::as_const(pieces)) exploded.draw(piece);
+  const KvDbBlockTableRecordPtr target = block(addBlock(L"Target"));
+  ASSERT_EQ(whole->explodeToBlock(target), eOk);
+  inBlock.draw(target);
+  for (const DrawnLines* lines : {&exploded, &inBlock}) {
+    ASSERT_EQ(drawn.all.size(), lines->all.size());
+    for (size_t i = 0; i < drawn.all.size(); ++i)
+      ASSERT_TRUE(drawn.all[i].isCloseTo(lines->all[i], 2 * kDeviation)) << "line " << i;
   }
-  ASSERT_EQ(drawn.all.size(), exploded.all.size());
-  for (size_t i = 0; i < drawn.all.size(); ++i)
-    ASSERT_TRUE(drawn.all[i].isCloseTo(exploded.all[i], 2 * kDeviation)) << "line " << i;
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomBlocks, testing::Range(1u, 21u));
