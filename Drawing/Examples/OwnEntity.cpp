@@ -1,5 +1,5 @@
 // An entity class of the application. It defines how the entity is drawn, transformed, written and read. The base class
-// provides layer, colour, extents, copies and undo.
+// provides layer, colour, extents, copies and undo. It can also be exploded into simple entities that look the same.
 #include "Chapters.h"
 #include "DbBlockTableRecord.h"
 #include "DbDwgFiler.h"
