@@ -69,6 +69,10 @@ TEST_F(LayerStates, namedViewsFollowTheirState) {
   EXPECT_EQ(states->renameLayerState(L"Night", L"Dark"), eOk);
   steps.push_back(shown());
   EXPECT_EQ(steps.back(), "Dark, Another, Dark ");
+  const KvDbDatabasePtr other = services.createDatabase();
+  KvDbLayerState::save(other, L"Dark", Manager::kMaskAll);
+  EXPECT_EQ(states->importLayerStateFromDb(L"Dark", other), eOk);
+  EXPECT_EQ(shown(), steps.back()) << "replaced";
   database->startUndoRecord();
   EXPECT_EQ(states->deleteLayerState(L"Dark"), eOk);
   steps.push_back(shown());

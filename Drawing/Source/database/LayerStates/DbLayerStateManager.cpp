@@ -119,24 +119,28 @@ KvResult KvDbLayerStateManager::restoreLayerState(const KvString& name, const Kv
 }
 
 KvResult KvDbLayerStateManager::deleteLayerState(const KvString& name) {
-  const KvDbDatabasePtr database(getDatabase());
-  if (database.isNull()) return eNoDatabase;
+  return m_pImpl->deleteState(name, [&] { kvdbRenameLayerStatesInViews(getDatabase(), {{name, KvString()}}); });
+}
+
+KvResult Impl::deleteState(const KvString& name, const std::function<void()>& whenErased) {
+  const KvDbDatabasePtr drawing(database);
+  if (drawing.isNull()) return eNoDatabase;
   if (name.isEmpty()) return eInvalidInput;
-  const KvDbObjectId record = kvdbLayerStateId(database, name);
+  const KvDbObjectId record = kvdbLayerStateId(drawing, name);
   if (record.isNull()) return eKeyNotFound;
-  m_pImpl->notify(&Reactor::layerStateToBeDeleted, name, record);
+  notify(&Reactor::layerStateToBeDeleted, name, record);
   KvResult result = eOk;
   KvFirstException late;
   const auto remove = [&] {
     result = kvdbEraseLayerState(record);
-    if (result == eOk) kvdbRenameLayerStatesInViews(database, {{name, KvString()}});
+    if (result == eOk && whenErased) whenErased();
   };
-  kvdbAllOrNothing(database, remove, &late);
+  kvdbAllOrNothing(drawing, remove, &late);
   late.attempt([&] {
     if (result == eOk)
-      m_pImpl->notify(&Reactor::layerStateDeleted, name);
+      notify(&Reactor::layerStateDeleted, name);
     else
-      m_pImpl->notify(&Reactor::abortLayerStateDelete, name, record);
+      notify(&Reactor::abortLayerStateDelete, name, record);
   });
   late.rethrow();
   return result;

@@ -2,6 +2,7 @@
 
 #include "DbLayerStateManager.h"
 #include "KvError.h"
+#include <functional>
 #include <map>
 
 class KvDbXrecord;
@@ -16,6 +17,10 @@ public:
       (reactor.get()->*event)(arguments...);
     }
   }
+
+  // Like KvDbLayerStateManager::deleteLayerState, but named views keep the name, for a state that is replaced.
+  // `whenErased` makes further changes in the same transaction.
+  KvResult deleteState(const KvString& name, const std::function<void()>& whenErased = {});
 
   KvArray<KvSmartPtr<KvDbLayerStateManagerReactor>> reactors;
   KvDbDatabase* database = nullptr; // not owned

@@ -119,7 +119,7 @@ KvResult KvDbLayerStateManager::importLayerStateFromDb(const KvString& name, KvD
       for (KvRecordRef* reference : {&entry.layer, &entry.linetype}) *reference = {KvDbObjectId(), reference->name()};
     kvdbAllOrNothing(database, [&] {
       copyMissingStyles(source, database);
-      if (State::has(database, name)) State::remove(database, name);
+      if (State::has(database, name)) kvThrowIfFailed(m_pImpl->deleteState(name));
       replaceState(database, name, data);
     });
   };
