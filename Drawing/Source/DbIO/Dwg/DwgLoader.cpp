@@ -242,6 +242,7 @@ KvResult KvDwgLoader::loadObject(KvDbObjectPtr& object, const KvRxObject* resolv
   }
   const auto* own = dynamic_cast<const KvObjLoadResolver*>(resolver);
   if (!own || thread >= 0) return eNotApplicable;
+  const KvScopedValue again(m_placeReadAgain, own->restoresMore() ? own->offset() : 0);
   object = loadObjectAt(own->offset());
   return eOk;
 }
@@ -348,7 +349,7 @@ void KvDwgLoader::noteRead(KvDbObject* object, const KvDbObjectId& id, const Fil
   if (KvDbDatabaseState::getImpl(database())->isPaging())
     KvDbDrawingPages::of(database()).attachUnloadingData(id, record.place);
   if (!(flags & kComposedMark)) composeLater(id);
-  noteRecord(id, record.length);
+  if (record.place != m_placeReadAgain) noteRecord(id, record.length);
 }
 
 void KvDwgLoader::noteRecord(const KvDbObjectId& id, KvUInt32 length) {

@@ -81,6 +81,7 @@ private:
   KvDbObjectId m_paperSpace;          // the paper space of the file, for a partially opened drawing
   std::optional<KvScopedValue<KvDbObjectId>> m_sheetOfTheFile; // makes it the current one while threads read
   bool m_readsAll = false, m_hasReadAll = false;
-  KvUInt64 m_bytesRead = 0;            // of file records
+  KvUInt64 m_bytesRead = 0;            // of file records, each counted once
+  KvUInt32 m_placeReadAgain = 0;       // of the object that is being read again after it was unloaded
   bool m_hasDroppedReferences = false; // an object without an owner was dropped to which others refer
 };

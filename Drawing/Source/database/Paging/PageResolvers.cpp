@@ -48,7 +48,8 @@ KvObjUnloadResolver::~KvObjUnloadResolver() { releaseGsNode(m_pGsNode); }
 KvRxObject* KvObjUnloadResolver::resultWithoutFile() const { throw KvError(eNotAvailable); }
 
 KvDbObjectPtr KvObjUnloadResolver::load(KvDbFilerController& controller) const {
-  KvDbObjectPtr object = KvObjLoadResolver::load(controller);
+  KvDbObjectPtr object;
+  kvThrowIfFailed(controller.loadObject(object, this, -1));
   if (!object.isNull()) KvDbSystemInternals::getImpl(object)->exchangeGsNode(std::exchange(m_pGsNode, nullptr));
   return object;
 }

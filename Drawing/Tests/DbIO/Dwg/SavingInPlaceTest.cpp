@@ -4,6 +4,7 @@
 #include "DrawingWithEverything.h"
 #include "DbIO/Dwg/DwgPages.h"
 #include "DwgFiles.h"
+#include "PagesInMemory.h"
 #include "Files/DbFileFacts.h"
 #include "RealDrawings.h"
 #include "RxEvent.h"
@@ -529,7 +530,13 @@ TEST_F(InPlace, knowsHowManyBytesErasedObjectsHadAlsoAfterALoad) {
   EXPECT_GT(afterSave, 250u * 30);
   drawing = services.readFile(&disk);
   EXPECT_EQ(unused(), afterSave);
-  drawing = services.readFile(&disk, false, true);
+  KvStaticRxObject<WithPages<HostServices>> paged;
+  paged.pages = PagesInMemory::create(KvDb::kUnload);
+  drawing = paged.readFile(&disk, false, true);
+  for (int turn = 0; turn < 3; ++turn) { // objects are read again, but their records are still the same
+    for (const KvDbObjectId& id : entitiesOf(drawing)) id.safeOpenObject();
+    drawing->pageObjects();
+  }
   drawing->closeInput();
   EXPECT_EQ(unused(), afterSave);
 }
