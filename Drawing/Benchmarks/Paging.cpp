@@ -20,12 +20,11 @@ const int kLines = sized(1000000);
 class Pages : public KvDbPageController {
 public:
   Pages() { m_pStream->reserve(m_memory); }
-  int pagingType() const override { return KvDb::kUnload | KvDb::kPage; }
+  int pagingType() const override { return type; }
   void setDatabase(KvDbDatabase* database) override { m_pDrawing = database; }
   KvDbDatabase* database() const override { return m_pDrawing; }
   KvResult subPage(const KvDbObjectId&) override { return numToGo > 0 ? --numToGo, eOk : eStopPaging; }
   bool write(KvInt64& key, KvStreamBuf* page) override {
-    if (++m_numWritten % 1000 == 0) noteHeap();
     if (m_numOut++ == 0) m_end = 0;
     key = static_cast<KvInt64>(m_pStream->seek(m_end, KvDb::kSeekFromStart));
     page->copyDataTo(m_pStream);
@@ -41,6 +40,7 @@ public:
   double heapWithoutPages() const { return static_cast<double>(heapInUse()) - static_cast<double>(m_memory); }
   void noteHeap() { mostHeap = std::max(mostHeap, heapWithoutPages()); }
 
+  int type = KvDb::kUnload | KvDb::kPage;
   long numToGo = 0; // how many objects may still leave
   double mostHeap = 0;
 
@@ -49,13 +49,29 @@ private:
   const KvSmartPtr<Stream> m_pStream = Stream::createObject();
   KvUInt64 m_memory = KvUInt64(kLines) * 300;
   KvInt64 m_end = 0;
-  long m_numOut = 0, m_numWritten = 0;
+  long m_numOut = 0;
   KvDbDatabase* m_pDrawing = nullptr;
 };
 
-struct PagingServices : KvDbHostAppServices {
-  KvSmartPtr<KvDbPageController> newPageController() override { return KvSmartPtr<KvDbPageController>(pages.get()); }
+struct PagingServices : KvDbHostAppServices, KvDbHostAppProgressMeter {
+  explicit PagingServices(int type = KvDb::kUnload | KvDb::kPage) { pages->type = type; }
+  KvSmartPtr<KvDbPageController> newPageController() override {
+    return KvSmartPtr<KvDbPageController>(pages->type ? pages.get() : nullptr);
+  }
   KvSmartPtr<Pages> pages = KvRxObjectImpl<Pages>::createObject();
+
+  // Looks at the heap while drawings are read and saved.
+  KvDbHostAppProgressMeter* newProgressMeter() override { return this; }
+  void releaseProgressMeter(KvDbHostAppProgressMeter*) override {}
+  void start(const KvString&) override {}
+  void stop() override {}
+  void setLimit(int) override {}
+  void meterProgress() override {
+    if (++m_steps % 1000 == 0) pages->noteHeap();
+  }
+
+private:
+  long m_steps = 0;
 };
 
 using Ids = std::vector<KvDbObjectId>;
@@ -104,12 +120,10 @@ void outAndIn(benchmark::State& state) {
 }
 BENCHMARK(outAndIn)->Name("lines/outAndIn")->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
 
-// Returns the largest use of the heap.
-double walkAndSave(const KvString& path, bool isPaged) {
-  KvStaticRxObject<PagingServices> paged;
-  KvStaticRxObject<KvDbHostAppServices> plain;
-  Pages& pages = *paged.pages;
-  KvDbHostAppServices& services = isPaged ? static_cast<KvDbHostAppServices&>(paged) : plain;
+// Returns the largest use of the heap. The type is that of the page controller, or 0 without one.
+double walkAndSave(const KvString& path, int type) {
+  KvStaticRxObject<PagingServices> services(type);
+  Pages& pages = *services.pages;
   const double before = pages.heapWithoutPages();
   const KvDbDatabasePtr drawing = services.readFile(path, false, true);
   const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject();
@@ -139,12 +153,15 @@ void saving(benchmark::State& state) {
       drawRandomLines(drawing, kLines);
       drawing->writeFile(path);
     }
-    double most = 0, mostPaged = 0;
-    const double plain = secondsOf([&] { most = walkAndSave(path, false); });
-    const double paged = secondsOf([&] { mostPaged = walkAndSave(path, true); });
+    double most = 0, mostPaged = 0, mostUnloaded = 0;
+    const double plain = secondsOf([&] { most = walkAndSave(path, 0); });
+    const double paged = secondsOf([&] { mostPaged = walkAndSave(path, KvDb::kUnload | KvDb::kPage); });
+    const double unloaded = secondsOf([&] { mostUnloaded = walkAndSave(path, KvDb::kUnload); });
     state.SetIterationTime(paged);
     state.counters["time paged/not"] = paged / plain;
+    state.counters["time unloaded/not"] = unloaded / plain;
     state.counters["memory paged/not"] = mostPaged / most;
+    state.counters["memory unloaded/not"] = mostUnloaded / most;
     state.counters["bytes a line"] = mostPaged / kLines;
   }
   std::filesystem::remove(file);

@@ -7,6 +7,7 @@
 #include "DbRoot/KvHandleTree.h"
 #include "DrawingWithEverything.h"
 #include "PagesInMemory.h"
+#include "Paging/DbPager.h"
 #include "RealDrawings.h"
 #include "TestObject.h"
 #include "XRefMan.h"
@@ -91,6 +92,18 @@ TEST_F(RealDrawings, areEqualAfterAllObjectsWereOutAndBack) {
       EXPECT_EQ(objectsIn(drawing), "");
       EXPECT_TRUE(haveSameRecords(untouched, drawing));
     }
+}
+
+TEST_F(RealDrawings, areSavedAlikeIfObjectsAreOnlyUnloaded) {
+  KvStaticRxObject<WithPages<HostServices>> paged;
+  paged.pages = PagesInMemory::create(KvDb::kUnload);
+  for (const RealDrawing& file : all(".dwg")) {
+    SCOPED_TRACE(file.name);
+    const KvDbDatabasePtr untouched = services.readFile(streamOf(file.bytes()).get(), false, true);
+    const KvDbDatabasePtr drawing = paged.readFile(streamOf(file.bytes()).get(), false, true);
+    for (const KvDbDatabasePtr& each : {untouched, drawing}) fileOf(each, {KvDb::kDwg});
+    EXPECT_TRUE(haveSameRecords(untouched, drawing));
+  }
 }
 
 TEST_F(Paging, whatFilesDoNotContainIsBackToo) {
@@ -195,6 +208,41 @@ TEST_F(PartialPaging, aWalkAndSavingNeedOnlyAPartOfTheMemory) {
   }
 }
 
+// The application has no pages, and overwrites the file from which the objects come.
+TEST_F(PartialPaging, savingNeedsOnlyAPartOfTheMemoryAlsoWithoutPages) {
+  constexpr int kLines = 3000;
+  services.pages->type = KvDb::kUnload;
+  const KvSmartPtr<KvMemoryStream> file = streamOf(lineFile(services, kLines));
+  const KvDbDatabasePtr drawing = services.readFile(file.get(), false, true);
+  const std::vector<KvDbObjectId> lines = linesOf(drawing);
+  int most = 0;
+  const auto count = [&, asked = 0](const KvDbObjectId&) mutable {
+    if (++asked % 100 == 0) most = std::max(most, numObjectsIn(drawing));
+    return eOk;
+  };
+  const auto check = [](const std::vector<KvDbObjectId>& ids, int changed) {
+    for (int i = 0; i < kLines; ++i) {
+      const KvDbLinePtr line = ids[size_t(i)].safeOpenObject();
+      ASSERT_TRUE(line->endPoint().x == i && line->startPoint().x == (i < changed ? -1 : 0)) << i;
+    }
+  };
+  for (int i = 0; i < 3; ++i) {
+    KvDbLinePtr(lines[size_t(i)].safeOpenObject(KvDb::kForWrite))->setStartPoint({-1, 0, 0});
+    services.pages->answer = count;
+    drawing->save(file.get());
+    services.pages->answer = nullptr;
+    EXPECT_TRUE(isOut(lines[kLines / 2]));
+    drawing->pageObjects(); // what has changed is not in the first file
+    check(lines, i + 1);
+    drawing->pageObjects();
+    file->rewind();
+    check(linesOf(services.readFile(file.get())), i + 1);
+  }
+  EXPECT_LT(most, kLines / 5);
+  drawing->closeInput();
+  EXPECT_EQ(std::ranges::count_if(lines, isOut), 0);
+}
+
 TEST_F(PartialPaging, anObjectThatCannotBeReadIsNotErased) {
   const KvDbDatabasePtr drawing = openPartially(10);
   const std::vector<KvDbObjectId> lines = linesOf(drawing);
@@ -267,11 +315,19 @@ TEST_F(Paging, savingEndsAlthoughTheControllerBringsObjectsBack) {
   const KvDbDatabasePtr drawing = services.createDatabase();
   const KvDbObjectId needed[] = {drawing->getLayerZeroId(), drawing->getLinetypeContinuousId()};
   drawing->pageObjects();
-  services.pages->answer = [&](const KvDbObjectId&) {
+  const auto opensThem = [&](const KvDbObjectId&) {
     for (const KvDbObjectId& id : needed) id.safeOpenObject();
     return eOk;
   };
+  services.pages->answer = opensThem;
   EXPECT_FALSE(fileOf(drawing, {KvDb::kDwg}).empty());
+
+  services.pages->answer = nullptr;
+  drawing->pageObjects();
+  const KvDbPassage passage(drawing, 0);
+  drawing->getModelSpaceId().safeOpenObject();
+  services.pages->answer = opensThem; // also the object for which it makes room
+  EXPECT_FALSE(needed[0].safeOpenObject().isNull());
 }
 
 // Without pages, only unchanged objects can leave.

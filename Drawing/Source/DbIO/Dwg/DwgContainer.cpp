@@ -1,6 +1,7 @@
 #include "DwgContainerKinds.h"
 
 #include "DbVersions.h"
+#include "KvMemoryStream.h"
 #include "VersionName.h"
 
 namespace {
@@ -134,6 +135,16 @@ KvDwgContainer::KvDwgContainer(const KvDwgContainer& other)
     : m_hasEncryptedSummary(other.m_hasEncryptedSummary), m_pStream(other.m_pStream),
       m_pStreamMutex(other.m_pStreamMutex), m_fileSize(other.m_fileSize), m_stamp(other.m_stamp),
       m_previewPlace(other.m_previewPlace), m_head(other.m_head) {}
+
+std::unique_ptr<KvDwgContainer> KvDwgContainer::copyInMemory() {
+  constexpr KvUInt32 kPart = 0x10000;
+  const KvSmartPtr<KvMemoryStream> copy = KvMemoryStream::createNew(kPart);
+  for (KvUInt32 left = m_fileSize, n; left; left -= n) {
+    n = std::min(left, kPart);
+    copy->putBytes(fromFile(m_fileSize - left, n, L"file").data(), n);
+  }
+  return open(copy);
+}
 
 KvDwgBytes KvDwgContainer::fromFile(KvUInt64 place, KvUInt64 n, const KvChar* part) {
   if (place > m_fileSize || n > m_fileSize - place) throw KvError_DwgDamaged(KvString(part) + L" is cut off");

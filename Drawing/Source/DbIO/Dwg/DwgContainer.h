@@ -120,6 +120,8 @@ public:
 
   // Returns another reader of the same file, for use in another thread. It has no DamageReport.
   virtual std::unique_ptr<KvDwgContainer> newReader() const = 0;
+  // Returns a reader that has the file in memory, and does not need the stream.
+  std::unique_ptr<KvDwgContainer> copyInMemory();
 
   const KvDwgFileHead& head() const { return m_head; }
   bool has(KvDwgSection section) const { return size(section) != 0; }

@@ -170,16 +170,18 @@ void KvDwgLoader::readAllOwned() {
   checkOwners(m_owners);
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
-    if (!id.objectLeftOnDisk()) continue;
+    if (!KvDwgWorkers::resolverOf(id)) continue;
     m_hasDroppedReferences |= id->flags(kReferencedOnDisk) != 0;
     id->setFlags(kErasedPermanently, kErasedPermanently | kObjectLeftOnDisk);
     id->setObject(nullptr);
   }
-  m_hasReadAll = true;
   noteFile();
   m_readers.clear();
   m_pRecovery.reset();
-  m_pContainer.reset();
+  const bool keepsFile = KvDbDrawingPages::of(database()).keepsFile();
+  m_pContainer = keepsFile ? m_pContainer->copyInMemory() : nullptr;
+  if (keepsFile) m_pStream.release(); // the application may overwrite it
+  m_hasReadAll = true;
 }
 
 void KvDwgLoader::noteFile() {

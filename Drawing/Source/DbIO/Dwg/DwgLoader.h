@@ -1,6 +1,6 @@
 // KvDwgLoader: reads a DWG file. Every entry of the object map gets an id with a resolver, which reads the object when
 // the id is opened. A full load then opens all objects that have an owner; a partially opened drawing keeps its loader
-// until closeInput is called.
+// until closeInput is called, or longer if paging needs it; see KvDbPassage::closeInput.
 #pragma once
 
 #include "DrawingLoader.h"
@@ -25,6 +25,9 @@ public:
   KvSmartPtr<KvApcAtom> beginMTLoading(int threads, KvDbObjectIterator* objects, KvMTLoadReactor* reactor) override;
   void endMTLoading() override;
   void endDbLoading() override;
+  void addReference(KvDbObjectId id, KvDb::ReferenceType type) override {
+    if (!m_hasReadAll) KvDrawingLoader::addReference(id, type); // the marks may be those of a saver later
+  }
 
   // The flags that an id gets when its object has been read. The object must be open for read. With kComposedMark it is
   // complete: composing would not change it. This is so for most entities.

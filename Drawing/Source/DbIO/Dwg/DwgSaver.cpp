@@ -13,6 +13,7 @@
 #include "DwgInfoSections.h"
 #include "Entities/DbEntityImpl.h"
 #include "KvThumbnailImage.h"
+#include "Paging/DbPager.h"
 #include <numeric>
 
 namespace {
@@ -142,8 +143,11 @@ KvUInt32 KvDwgSaver::writeObject(const KvDbObject* object, KvDwgFileWriter& writ
   if (impl->isHasDsData() && losesBulkData(object, contents)) plain.emplace(impl);
   const size_t start = records.size();
   writer.writeRecord(object, typeOf(object), records);
-  if (getDwgVer() == KvDb::kDHL_CURRENT && impl->isSavedAsItIs(object, KvDb::kDwg, getDwgVer()))
+  if (getDwgVer() == KvDb::kDHL_CURRENT && !impl->objectId()->flags(kObjectSameOnDisk) &&
+      impl->isSavedAsItIs(object, KvDb::kDwg, getDwgVer())) {
+    KvDbDrawingPages::of(database()).detachUnloadingData(impl->objectId()); // it equals only the new file
     impl->objectId()->setFlags(kObjectSameOnDisk, kObjectSameOnDisk);
+  }
   const KvDwgByteSpan record = KvDwgByteSpan(records).subspan(start);
   if (const auto place = m_pOldFile ? m_pOldFile->replace(impl->objectId()->handle(), record) : std::nullopt) {
     records.resize(start);

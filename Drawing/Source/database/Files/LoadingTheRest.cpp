@@ -6,13 +6,14 @@
 #include "DbSymbolTable.h"
 #include "KvRxDynamicLinker.h"
 #include "KvRxThreadPool.h"
+#include "ObjLoadResolver.h"
 #include <utility>
 
 // Reading an object adds the objects that it owns to the list. An object that cannot be read remains in the list.
 static void readNext(KvDbObjectIdRefList& list) {
   KvDb::ReferenceType type;
   const KvDbObjectId id = list.next(&type);
-  if (!id.objectLeftOnDisk()) return;
+  if (!id.objectLeftOnDisk() || static_cast<KvObjLoadResolver*>(id->getObjectPtr())->restoresMore()) return;
   try {
     KvDbObject::cast(id->getObjectPtr());
   } catch (...) {

@@ -5,6 +5,7 @@
 #include "DbCopyFiler.h"
 #include "DbHostAppServices.h"
 #include "DbRoot/KvHandleTree.h"
+#include "Entities/DbEntityImpl.h"
 #include "KvScopedValue.h"
 #include "PageResolvers.h"
 
@@ -46,6 +47,11 @@ bool isLoadedXref(const KvDbObject* object) {
          !implOf<KvDbBlockTableRecordImpl>(object)->m_pXrefDatabase.isNull();
 }
 
+// While a file of AC1015 is written, entities know their neighbours, which are not in the file that was read.
+bool hasNeighbours(const KvDbObject* object) {
+  return KvDbSystemInternals::getImpl(object)->isEntity() && !implOf<KvDbEntityImpl>(object)->entityStub().isEmpty();
+}
+
 } // namespace
 
 struct KvDbPager::Writer {
@@ -73,6 +79,7 @@ KvDbPager::KvDbPager(KvDbDatabase* database, const KvSmartPtr<KvDbPageController
 }
 
 KvDbPager::~KvDbPager() {
+  if (!m_pLoader.isNull()) m_pLoader->clearDatabase();
   while (m_length) dequeue(nodeOf(m_pRoot)->next);
   delete static_cast<Node*>(m_pRoot->getData(kPagingData, true));
 }
@@ -137,9 +144,10 @@ KvDbPager::Place KvDbPager::placeFor(KvDbStubExt* id) const {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const Node* node = nodeOf(id);
   const bool isInFile = node && node->offset && id->flags(kObjectSameOnDisk) && !impl->isDiffSaved() &&
-                        !impl->hasTransientReactors() && KvDbDatabaseState::getImpl(m_pDatabase)->filerController();
+                        !impl->hasTransientReactors() && !hasNeighbours(object) &&
+                        (KvDbDatabaseState::getImpl(m_pDatabase)->filerController() || !m_pLoader.isNull());
   // An object that passes through memory is needed again after the file has been closed.
-  if (isInFile && allows(KvDb::kUnload) && !m_pPassage) return kFile;
+  if (isInFile && allows(KvDb::kUnload) && (!m_pPassage || m_keepsFile)) return kFile;
   return allows(KvDb::kPage) ? kPage : kNone;
 }
 
@@ -190,11 +198,11 @@ bool KvDbPager::pageOut(KvDbObject* object, KvInt64& key) {
 
 // Objects that cannot leave remain in the queue. Those that the controller or the writing of a page brings back are
 // left for the next call: otherwise two objects could bring each other back for ever.
-void KvDbPager::makeRoom() {
+void KvDbPager::makeRoom(size_t numKept) {
   const KvMutexAutoLock lock(m_mutex);
-  if (!m_pPassage || m_isPaging) return; // writing a page may open another object
+  if (m_isPaging) return; // writing a page may open another object
   const KvScopedValue paging(m_isPaging, true);
-  for (size_t left = m_arrived.size(); left > m_pPassage->m_numKept; --left) {
+  for (size_t left = m_arrived.size(); left > numKept; --left) {
     auto* const id = static_cast<KvDbStubExt*>(m_arrived.front());
     m_arrived.pop_front();
     try {
@@ -279,6 +287,10 @@ bool KvDbDrawingPages::attachUnloadingData(const KvDbObjectId& id, KvUInt32 offs
   return true;
 }
 
+void KvDbDrawingPages::detachUnloadingData(const KvDbObjectId& id) {
+  if (KvDbPager::Node* node = m_pPager ? KvDbPager::nodeOf(id) : nullptr) node->offset = 0;
+}
+
 bool KvDbDrawingPages::enqueuePagingOnClose(const KvDbObjectId& id) {
   if (m_pPager && !m_pPager->allows(KvDb::kPageOnRequest)) m_pPager->enqueue(id);
   return isPagingSupported();
@@ -297,20 +309,24 @@ bool KvDbDrawingPages::pageObjects() {
 
 KvDbObjectPtr KvDbDrawingPages::pageIn(const KvDbObjectId& id, KvInt64 key) {
   if (!m_pPager) throw KvError(eNotAvailable);
-  if (canPage()) m_pPager->makeRoom();
   return m_pPager->pageIn(id.operator->(), key);
+}
+
+void KvDbDrawingPages::makeRoom() {
+  const KvDbPassage* const passage = m_pPager ? m_pPager->m_pPassage : nullptr;
+  if (passage && canPage()) m_pPager->makeRoom(passage->m_numKept + 1);
 }
 
 void KvDbDrawingPages::readFromFile() {
   if (!m_pPager) return;
-  const bool canLeave = m_pPager->allows(KvDb::kPage);
+  const bool canLeave = m_pPager->allows(KvDb::kPage) || keepsFile();
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing())->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
     if (!id.objectLeftOnDisk()) continue;
     const bool wasUnloaded = dynamic_cast<KvObjUnloadResolver*>(id->getObjectPtr());
-    if (!wasUnloaded && !(canLeave && id->flags(kOwnedMark))) continue;
+    if (wasUnloaded ? keepsFile() : !(canLeave && id->flags(kOwnedMark))) continue;
     KvDbObject::cast(id->getObjectPtr());
-    if (canPage()) m_pPager->makeRoom();
+    makeRoom();
   }
 }
 
@@ -318,6 +334,24 @@ void KvDbDrawingPages::bringBackPages() {
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing())->handleTree()); m_pPager && !it.done(); it.next())
     if (const KvDbObjectId id = it.getCurrentObjectId(); id->flags(kObjectPageOnDisk))
       KvDbObject::cast(id->getObjectPtr());
+}
+
+void KvDbDrawingPages::keepLoader(KvDbFilerController* loader) {
+  if (!keepsFile()) return;
+  KvDbFilerController::clearSameOnDiskFlagForNonOwnedObjects(drawing());
+  KvDbFilerController::clearOwnershipCheckFlags(drawing());
+  m_pPager->m_pLoader = loader;
+}
+
+KvDbFilerController* KvDbDrawingPages::keptLoader() const { return m_pPager ? m_pPager->m_pLoader.get() : nullptr; }
+
+void KvDbDrawingPages::releaseLoader() {
+  if (!m_pPager) return;
+  m_pPager->m_keepsFile = false;
+  if (!keptLoader()) return;
+  readFromFile();
+  m_pPager->m_pLoader->clearDatabase();
+  m_pPager->m_pLoader.release();
 }
 
 // --- passages
@@ -331,11 +365,17 @@ KvDbPassage::~KvDbPassage() {
   KvDbPager* const pager = m_pages.m_pPager.get();
   if (!pager) return;
   if (!m_pOuter) {
-    m_numKept = 0;
-    if (m_pages.canPage()) pager->makeRoom();
+    if (m_pages.canPage()) pager->makeRoom(0);
     pager->m_arrived.clear();
   }
   pager->m_pPassage = m_pOuter;
+}
+
+void KvDbPassage::closeInput() {
+  if (KvDbPager* const pager = m_pages.m_pPager.get()) pager->m_keepsFile = !pager->allows(KvDb::kPage);
+  if (const KvSmartPtr<KvDbFilerController> loader = KvDbDatabaseState::getImpl(m_pages.drawing())->filerController();
+      !loader.isNull())
+    loader->closeInput();
 }
 
 // --- for applications

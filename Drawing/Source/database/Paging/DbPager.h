@@ -14,6 +14,7 @@
 #include <memory>
 
 class KvDbDrawingPages;
+class KvDbFilerController;
 class KvDbObject;
 class KvDbObjectImpl;
 class KvDbPager;
@@ -21,19 +22,23 @@ class KvDbStubExt;
 
 // While an object of this class exists, the objects that come into memory leave it again when others follow. For work
 // that needs every object, such as saving: it must not need memory for the whole drawing. Does nothing while paging is
-// off, or if the application's controller has no pages.
+// off.
 class KvDbPassage {
 public:
-  static constexpr size_t kNumKept = 256; // recent objects, which may be needed again soon
+  static constexpr size_t kNumKept = 256; // objects before the last one, which may be needed again soon
   explicit KvDbPassage(const KvDbDatabase* database, size_t numKept = kNumKept);
   ~KvDbPassage();
   KvDbPassage(const KvDbPassage&) = delete;
   KvDbPassage& operator=(const KvDbPassage&) = delete;
 
+  // Like KvDbDatabase::closeInput, but if the application's controller has no pages, objects may still be unloaded:
+  // they are then read from a copy of the file, which is much smaller than the objects.
+  void closeInput();
+
 private:
-  friend KvDbPager;
+  friend KvDbDrawingPages;
   KvDbDrawingPages& m_pages;
-  size_t m_numKept;
+  const size_t m_numKept;
   KvDbPassage* m_pOuter = nullptr;
 };
 
@@ -53,10 +58,11 @@ public:
   void arrived(KvDbStub* id) {
     if (m_pPassage) m_arrived.push_back(id);
   }
-  void makeRoom();
+  void makeRoom(size_t numKept);
 
 private:
   friend KvDbPassage;
+  friend KvDbDrawingPages;
   struct Node {
     KV_BLOCK_OPERATORS();
     KvDbStub *previous = nullptr, *next = nullptr;
@@ -80,7 +86,9 @@ private:
   bool m_isPaging = false;                             // objects are leaving memory
   std::map<KvInt64, KvSmartPtr<KvStreamBuf>> m_unread; // pages whose objects could not be restored
   KvDbPassage* m_pPassage = nullptr;
-  std::deque<KvDbStub*> m_arrived; // since the passage began
+  bool m_keepsFile = false;                  // objects may be unloaded although the file is closed, or about to be
+  KvSmartPtr<KvDbFilerController> m_pLoader; // reads them again after the file has been closed
+  std::deque<KvDbStub*> m_arrived;           // since the passage began
   struct Writer;
   const std::unique_ptr<Writer> m_pWriter; // kept, because creating its stream for each object would take time
   KvMutex m_mutex;
@@ -95,13 +103,21 @@ public:
   bool isPagingSupported() const { return m_pPager != nullptr; }
   // These do nothing and return false while paging is off.
   bool attachUnloadingData(const KvDbObjectId& id, KvUInt32 offset); // for an object that has been read from the file
+  void detachUnloadingData(const KvDbObjectId& id);                  // the object no longer equals what was read
   bool enqueuePagingOnClose(const KvDbObjectId& id);
   bool pageObjects();
 
   KvSmartPtr<KvDbObject> pageIn(const KvDbObjectId& id, KvInt64 key);
   // If an object cannot be read, these throw, and can be called again.
-  void readFromFile();   // before the file is closed: what was unloaded and, if it can leave again, the rest
+  void readFromFile();   // before the file is closed: what could not be read later and, if it can leave again, the rest
   void bringBackPages(); // before several threads use the drawing
+  void makeRoom();       // after an object has come into memory
+
+  // --- reading unloaded objects after the file has been closed; see KvDbPassage::closeInput
+  bool keepsFile() const { return m_pPager && m_pPager->m_keepsFile; }
+  void keepLoader(KvDbFilerController* loader); // does nothing unless keepsFile()
+  KvDbFilerController* keptLoader() const;      // null if there is none
+  void releaseLoader();                         // reads all that is still unloaded
 
 private:
   friend KvDbPassage;

@@ -20,6 +20,21 @@ KvGsView** graphicsViewOf(KvDbObject* object) { // null for objects that are no 
   return nullptr;
 }
 
+// If the file has been closed, the loader that has kept a copy is the filer controller while this object exists.
+class ClosedFile {
+public:
+  ClosedFile(KvDbDatabaseState* drawing, KvDbFilerController* loader)
+      : m_pClosed(loader && !drawing->filerController() ? drawing : nullptr) {
+    if (m_pClosed) m_pClosed->setFilerController(loader);
+  }
+  ~ClosedFile() {
+    if (m_pClosed) m_pClosed->setFilerController(nullptr);
+  }
+
+private:
+  KvDbDatabaseState* m_pClosed; // null if the file is open, or was not kept
+};
+
 void releaseGsNode(KvGsCache* node) { // the object goes without having been back
   if (node) node->drawableGone();
 }
@@ -46,6 +61,17 @@ KvRxObjectPtr KvObjUnloadResolver::createObject(KvDbObject* object, KvUInt32 off
 KvObjUnloadResolver::~KvObjUnloadResolver() { releaseGsNode(m_pGsNode); }
 
 KvRxObject* KvObjUnloadResolver::resultWithoutFile() const { throw KvError(eNotAvailable); }
+
+KvRxObject* KvObjUnloadResolver::queryX(const KvRxClass* cls) const {
+  const KvRxObjectPtr kept(this);
+  KvDbDrawingPages& pages = KvDbDrawingPages::of(id().originalDatabase());
+  KvRxObject* const object = [&] {
+    const ClosedFile file(KvDbDatabaseState::getImpl(id().originalDatabase()), pages.keptLoader());
+    return KvObjLoadResolver::queryX(cls);
+  }();
+  pages.makeRoom();
+  return object;
+}
 
 KvDbObjectPtr KvObjUnloadResolver::load(KvDbFilerController& controller) const {
   KvDbObjectPtr object;
@@ -83,8 +109,10 @@ KvRxObjectPtr KvObjPageResolver::createObject(KvDbObject* object, KvInt64 key) {
 KvRxObject* KvObjPageResolver::queryX(const KvRxClass* cls) const {
   if (cls != KvDbObject::desc() && !(cls && cls->isDerivedFrom(KvDbObject::desc()))) return KvRxObject::queryX(cls);
   const KvRxObjectPtr kept(this);
-  KvDbObjectPtr object = KvDbDrawingPages::of(m_id.originalDatabase()).pageIn(m_id, m_key);
+  KvDbDrawingPages& pages = KvDbDrawingPages::of(m_id.originalDatabase());
+  KvDbObjectPtr object = pages.pageIn(m_id, m_key);
   giveBack(object);
+  pages.makeRoom();
   return object.detach();
 }
 

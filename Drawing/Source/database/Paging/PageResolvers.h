@@ -15,6 +15,7 @@ public:
   // Takes the graphics cache of the object and, for viewports, the graphics view. The object gets them back.
   static KvRxObjectPtr createObject(KvDbObject* object, KvUInt32 offset);
   ~KvObjUnloadResolver() override;
+  KvRxObject* queryX(const KvRxClass* cls) const override;
   bool restoresMore() const override { return true; }
 
 protected:
