@@ -1,11 +1,12 @@
-// The number of bytes that the process has currently allocated on the heap.
+// The number of bytes that the process has currently allocated, on the heap and in the pages of KvBlocks.h.
 #pragma once
 
+#include "KvBlocks.h"
 #include <malloc.h>
 
 inline size_t heapInUse() {
   const struct mallinfo2 info = mallinfo2();
-  return info.uordblks + info.hblkhd;
+  return info.uordblks + info.hblkhd + kvrxBlockMemory();
 }
 
 template<class Work> double heapTakenBy(Work work) {

@@ -73,6 +73,7 @@ public:
   void findOwner(const KvDbObjectId& id);                       // reads objects from the list until `id` has an owner
   static void clearOwnershipCheckFlags(KvDbDatabase* database); // clears both marks on all objects
   static void clearSameOnDiskFlagForNonOwnedObjects(KvDbDatabase* database);
+  static void clearMarksOfLoading(KvDbDatabase* database); // does both in one pass
 
   // --- loading. Functions that only loaders implement fail an assertion here.
   virtual void openR(KvStreamBuf* stream);

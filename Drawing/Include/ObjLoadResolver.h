@@ -6,6 +6,7 @@
 #include "DbObjectId.h"
 #include "KvBlocks.h"
 #include "KvRxDefs.h"
+#include <memory>
 
 class KvDbFilerController;
 class KvDbObject;
@@ -54,7 +55,7 @@ public:
     KvUInt32 flags = 0; // kErased if the object has erased itself; the final flags of the stub if it is complete
     KvUInt16 numReferences = 0, length = 0, type = 0, thread = 0; // `length` and `type` are those of the file record
   };
-  Read read;
+  std::unique_ptr<Read> read; // null until a worker has read the object
 
 protected:
   KvSmartPtr<KvDbObject> load(KvDbFilerController& controller) const override;

@@ -1,6 +1,5 @@
 // An allocator for objects that exist in millions. Blocks of one size lie side by side in pages, without a header each,
-// so that objects created one after the other are neighbours in memory. Empty pages are returned to the heap. Any
-// thread may free a block.
+// so that objects created one after the other are neighbours in memory. Any thread may free a block.
 #pragma once
 
 #include <cstddef>
@@ -9,6 +8,7 @@
 // as kvrxAllocOrThrow does.
 void* kvrxAllocBlock(size_t size);
 void kvrxFreeBlock(void* block, size_t size); // the size that was allocated; null is allowed
+size_t kvrxBlockMemory();                     // bytes of all pages that contain blocks
 
 // Used instead of KV_HEAP_OPERATORS, for a class and all classes derived from it. A base class needs a virtual
 // destructor, so that the right size is freed.

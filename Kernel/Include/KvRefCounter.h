@@ -22,6 +22,7 @@ public:
   operator KvInt32() const { return m_count.load(std::memory_order_acquire); }
   KvInt32 operator++() { return add(1, std::memory_order_relaxed); }
   KvInt32 operator--() { return add(-1, std::memory_order_acq_rel); }
+  KvInt32 operator+=(KvInt32 step) { return add(step, std::memory_order_acq_rel); }
 
 private:
   KvInt32 add(KvInt32 step, std::memory_order order) {

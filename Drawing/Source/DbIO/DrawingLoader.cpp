@@ -68,8 +68,7 @@ public:
     m_pLoader->setAuditInfo(nullptr);
     if (m_keepsController) return;
     KvDbDatabaseState::getImpl(m_pDatabase)->setFilerController(nullptr);
-    clearSameOnDiskFlagForNonOwnedObjects(m_pDatabase);
-    clearOwnershipCheckFlags(m_pDatabase);
+    clearMarksOfLoading(m_pDatabase);
     m_pLoader->clearDatabase(); // the loader may exist longer than the drawing
   }
   void keepController() { m_keepsController = true; }

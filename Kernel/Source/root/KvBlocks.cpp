@@ -1,7 +1,7 @@
 #include "KvBlocks.h"
 
 #include "KvAlloc.h"
-#include "KvBlockReserve.h"
+#include "KvLargePages.h"
 #include "KvRefCounter.h"
 #include "KvThreads.h"
 #include <cstdint>
@@ -22,9 +22,7 @@
 namespace {
 
 constexpr size_t kLargestBlock = 512, kSizeStep = 8, kNumPools = 4;
-constexpr size_t kPageAlignment = 32 * 1024;
-// Leaves room for the heap's own header, so that pages can lie side by side.
-constexpr size_t kPageSize = kPageAlignment - 16;
+constexpr size_t kPageSize = 32 * 1024;
 
 bool isFromPages([[maybe_unused]] size_t size) {
 #ifdef KV_HEAP_IS_WATCHED
@@ -39,19 +37,20 @@ struct FreeBlock {
   FreeBlock* next;
 };
 
-// The header at the start of the page's memory. It is found from the address of a block.
-struct alignas(64) Page {
-  Pool* pool;
+// The header at the start of memory that is divided into blocks of one size. It is found from the address of a block,
+// since the memory is aligned to its size.
+template<size_t kSize> struct alignas(64) Divided {
   size_t blockSize;
-  Page *previous = nullptr, *next = nullptr; // in the list of pages with free blocks
+  size_t untouched;                             // blocks from this offset on have never been used
+  Pool* pool = nullptr;                         // of a page
+  Divided *previous = nullptr, *next = nullptr; // in the list of those with free blocks
   FreeBlock* freed = nullptr;
-  size_t untouched = sizeof(Page); // blocks from this offset on have never been used
   size_t numTaken = 0;
 
-  static Page* of(void* block) {
-    return reinterpret_cast<Page*>(reinterpret_cast<std::uintptr_t>(block) & ~(kPageAlignment - 1));
+  static Divided* of(void* block) {
+    return reinterpret_cast<Divided*>(reinterpret_cast<std::uintptr_t>(block) & ~(kSize - 1));
   }
-  bool isFull() const { return !freed && untouched + blockSize > kPageSize; }
+  bool isFull() const { return !freed && untouched + blockSize > kSize; }
   void* take() {
     ++numTaken;
     if (freed) return std::exchange(freed, freed->next);
@@ -63,65 +62,95 @@ struct alignas(64) Page {
   }
 };
 
-void* newPage() { // null if out of memory
-  void* memory = nullptr;
-  return posix_memalign(&memory, kPageAlignment, kPageSize) == 0 ? memory : nullptr;
-}
-
-struct Reserve {
-  std::mutex mutex;
-  FreeBlock* pages = nullptr;
-
-  void* take() { // null if it is empty
-    const std::lock_guard lock(mutex);
-    return pages ? std::exchange(pages, pages->next) : nullptr;
+// Those of one block size that have free blocks.
+template<class Memory> class WithRoom {
+public:
+  bool isEmpty() const { return !m_pFirst; }
+  void add(Memory* memory) {
+    memory->previous = nullptr;
+    memory->next = std::exchange(m_pFirst, memory);
+    if (memory->next) memory->next->previous = memory;
   }
-  void give(void* page) {
-    const std::lock_guard lock(mutex);
-    pages = new (page) FreeBlock{pages};
+  void* take() { // the list must not be empty
+    Memory* memory = m_pFirst;
+    void* block = memory->take();
+    if (memory->isFull()) remove(memory);
+    return block;
   }
+  // Returns true if the memory is empty and was removed. The last one with free blocks is kept: otherwise creating and
+  // deleting a single object could allocate and free a page each time.
+  bool give(Memory* memory, void* block) {
+    if (memory->isFull()) add(memory);
+    memory->give(block);
+    if (memory->numTaken > 0 || (!memory->previous && !memory->next)) return false;
+    remove(memory);
+    return true;
+  }
+
+private:
+  void remove(Memory* memory) {
+    (memory->previous ? memory->previous->next : m_pFirst) = memory->next;
+    if (memory->next) memory->next->previous = memory->previous;
+  }
+  Memory* m_pFirst = nullptr;
 };
-constinit Reserve g_reserve;
+
+using Page = Divided<kPageSize>;
+
+// Pages come from regions of the size of a large page of the system: a process that loads a large drawing would
+// otherwise spend most of the time in page faults.
+class Regions {
+public:
+  void* takePage() { // null if out of memory
+    const std::lock_guard lock(m_mutex);
+    if (m_withRoom.isEmpty() && !addRegion()) return nullptr;
+    ++m_numPages;
+    return m_withRoom.take();
+  }
+  void givePage(void* page) {
+    const std::lock_guard lock(m_mutex);
+    Region* const region = Region::of(page);
+    --m_numPages;
+    if (m_withRoom.give(region, page)) kvrxFreeLargePage(region);
+  }
+  size_t numPages() {
+    const std::lock_guard lock(m_mutex);
+    return m_numPages;
+  }
+
+private:
+  using Region = Divided<kKvLargePage>;
+  bool addRegion() {
+    void* memory = kvrxAllocLargePage();
+    if (memory) m_withRoom.add(new (memory) Region{kPageSize, kPageSize}); // the header takes the place of a page
+    return memory != nullptr;
+  }
+  std::mutex m_mutex;
+  WithRoom<Region> m_withRoom;
+  size_t m_numPages = 0;
+};
+constinit Regions g_regions;
 
 // Callers of take and give must have locked the mutex, unless the process has a single thread. Has no destructor:
 // objects may exist longer than the static variables of this library.
 struct alignas(64) Pool {
   std::mutex mutex;
-  Page* withRoom[kLargestBlock / kSizeStep + 1] = {}; // by block size
+  WithRoom<Page> withRoom[kLargestBlock / kSizeStep + 1]; // by block size
 
   std::unique_lock<std::mutex> lock() {
     return kvIsOnlyThread() ? std::unique_lock<std::mutex>() : std::unique_lock(mutex);
   }
-  Page*& listOf(size_t blockSize) { return withRoom[blockSize / kSizeStep]; }
-  void link(Page* page) {
-    page->previous = nullptr;
-    page->next = std::exchange(listOf(page->blockSize), page);
-    if (page->next) page->next->previous = page;
-  }
-  void unlink(Page* page) {
-    (page->previous ? page->previous->next : listOf(page->blockSize)) = page->next;
-    if (page->next) page->next->previous = page->previous;
-  }
-
   void* take(size_t blockSize) { // null if out of memory
-    if (!listOf(blockSize)) {
-      void* memory = kvIsOnlyThread() ? nullptr : g_reserve.take();
-      if (!memory && !(memory = newPage())) return nullptr;
-      link(new (memory) Page{this, blockSize});
+    WithRoom<Page>& pages = withRoom[blockSize / kSizeStep];
+    if (pages.isEmpty()) {
+      void* memory = g_regions.takePage();
+      if (!memory) return nullptr;
+      pages.add(new (memory) Page{blockSize, sizeof(Page), this});
     }
-    Page* page = listOf(blockSize);
-    void* block = page->take();
-    if (page->isFull()) unlink(page);
-    return block;
+    return pages.take();
   }
   void give(Page* page, void* block) {
-    if (page->isFull()) link(page);
-    page->give(block);
-    // The only page with free blocks is kept. Otherwise creating and deleting a single object could allocate and free a
-    // page each time.
-    if (page->numTaken > 0 || (!page->previous && !page->next)) return;
-    unlink(page);
-    std::free(page);
+    if (withRoom[page->blockSize / kSizeStep].give(page, block)) g_regions.givePage(page);
   }
 };
 
@@ -223,14 +252,4 @@ void kvrxFreeBlock(void* block, size_t size) {
   page->pool->give(page, block);
 }
 
-KvBlockReserve::KvBlockReserve(size_t bytes) {
-  for (size_t pages = bytes / kPageSize; pages > 0; --pages)
-    if (void* page = newPage())
-      g_reserve.give(page);
-    else
-      return;
-}
-
-KvBlockReserve::~KvBlockReserve() {
-  while (void* page = g_reserve.take()) std::free(page);
-}
+size_t kvrxBlockMemory() { return g_regions.numPages() * kPageSize; }

@@ -1,5 +1,6 @@
 #include "KvLargePages.h"
 
+#include <cstdint>
 #include <memory>
 #include <sys/mman.h>
 
@@ -8,3 +9,17 @@ void kvrxPreferLargePages([[maybe_unused]] void* begin, [[maybe_unused]] size_t 
   if (std::align(kKvLargePage, kKvLargePage, begin, size)) madvise(begin, size - size % kKvLargePage, MADV_HUGEPAGE);
 #endif
 }
+
+void* kvrxAllocLargePage() {
+  constexpr size_t kWithSurplus = 2 * kKvLargePage; // the system aligns memory only to its small pages
+  void* const memory = mmap(nullptr, kWithSurplus, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (memory == MAP_FAILED) return nullptr;
+  char* const begin = static_cast<char*>(memory);
+  const size_t ahead = (kKvLargePage - reinterpret_cast<std::uintptr_t>(begin) % kKvLargePage) % kKvLargePage;
+  if (ahead > 0) munmap(begin, ahead);
+  munmap(begin + ahead + kKvLargePage, kKvLargePage - ahead);
+  kvrxPreferLargePages(begin + ahead, kKvLargePage);
+  return begin + ahead;
+}
+
+void kvrxFreeLargePage(void* page) { munmap(page, kKvLargePage); }

@@ -1,7 +1,5 @@
-#include "KvBlockReserve.h"
 #include "KvBlocks.h"
 #include <gtest/gtest.h>
-#include <malloc.h>
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
@@ -43,29 +41,14 @@ TEST(Blocks, areAlignedAndNeverOverlap) {
 
 TEST(Blocks, giveEmptyPagesBack) {
   std::vector<Block> blocks;
-  blocks.reserve(20000);
-  const size_t before = mallinfo2().uordblks;
+  const size_t before = kvrxBlockMemory();
   for (size_t i = 0; i < 20000; ++i) blocks.emplace_back(200, i);
+  const size_t filled = kvrxBlockMemory();
+  if (filled == 0) GTEST_SKIP() << "a sanitizer watches the heap";
+  EXPECT_GT(filled, before + 4000000);
   std::shuffle(blocks.begin(), blocks.end(), std::mt19937(3));
   for (const Block& block : blocks) block.checkAndFree();
-  EXPECT_LT(mallinfo2().uordblks, before + 100000);
-}
-
-// mallinfo2 only counts the region of the main thread.
-TEST(Blocks, ofOtherThreadsComeFromTheReserve) {
-  std::vector<Block> blocks;
-  blocks.reserve(1000);
-  const size_t before = mallinfo2().uordblks;
-  if (before == 0) GTEST_SKIP() << "a sanitizer has replaced the heap";
-  {
-    const KvBlockReserve reserve(1 << 20);
-    std::jthread([&] {
-      for (size_t i = 0; i < 1000; ++i) blocks.emplace_back(200, i);
-    });
-  }
-  EXPECT_GT(mallinfo2().uordblks, before + 200000);
-  EXPECT_LT(mallinfo2().uordblks, before + 400000);
-  for (const Block& block : blocks) block.checkAndFree();
+  EXPECT_LT(kvrxBlockMemory(), before + 100000);
 }
 
 TEST(Blocks, areFreedByOtherThreadsThanMadeThem) {

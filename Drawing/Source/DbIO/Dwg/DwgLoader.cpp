@@ -16,7 +16,6 @@
 #include "DwgInfoSections.h"
 #include "DwgPages.h"
 #include "DwgRecovery.h"
-#include "KvBlockReserve.h"
 #include "ObjLoadResolver.h"
 #include "Tables/DbDrawingTables.h"
 #include "Entities/DbEntityImpl.h"
@@ -145,11 +144,15 @@ void KvDwgLoader::listRoots() {
   list(database()->getNamedObjectsDictionaryId(), KvDbDictionary::desc(), true);
 }
 
-// Reads what workers need of other objects. This is also done for a single thread, so that the order in which objects
-// are read does not depend on the number of threads.
+// Reads what workers need of other objects: registered applications, and blocks, which list their entities. This is
+// also done for a single thread, so that the order in which objects are read does not depend on the number of threads.
 void KvDwgLoader::readForWorkers() {
   for (const KvDbObjectId& id : KvDbSymbolTablePtr(database()->getRegAppTableId().safeOpenObject())->ids())
     id.openObject();
+  const KvDbObjectId spaces[] = {database()->getModelSpaceId(), m_paperSpace}; // the file lists them last
+  for (const KvDbObjectId& id : KvDbSymbolTablePtr(database()->getBlockTableId().safeOpenObject())->ids())
+    if (std::ranges::find(spaces, id) == std::end(spaces)) id.openObject();
+  for (const KvDbObjectId& id : spaces) id.openObject();
   database()->getLinetypeContinuousId();
 }
 
@@ -157,16 +160,19 @@ void KvDwgLoader::readForWorkers() {
 void KvDwgLoader::readAllOwned() {
   if (!getAuditInfo()) readForWorkers();
   if (useMTEngine()) {
-    constexpr KvUInt64 kUsualObject = 256, kMostGrowth = 8; // bytes in memory: of an object, and for each in the file
-    const KvUInt64 numObjects = KvDbDatabaseState::getImpl(database())->handleTree().numObjects();
-    const KvBlockReserve reserve(
-        std::min(kUsualObject * numObjects, kMostGrowth * m_pContainer->size(KvDwgSection::kObjects)));
     readWithThreads(nullptr, nullptr);
+    for (const KvDwgWorkers::Stored& stored : m_pWorkers->stored()) {
+      m_bytesRead += stored.bytes;
+      m_owners.insert(m_owners.end(), stored.owners.begin(), stored.owners.end());
+      for (size_t i = 0; i < stored.objects; ++i) pmMeterProgress();
+    }
   }
   // The rest of a partially opened drawing can be read again after an error, which needs the list of readListedObjects.
   useMTEngine() && !isPartiallyOpened() ? adoptListedObjects() : readListedObjects();
   m_pWorkers.release();
   if (m_pRecovery) m_pRecovery->placeOrphans();
+  // In this order, damage is reported alike for any number of threads.
+  std::ranges::sort(m_owners, {}, [](const KvDbObjectId& id) { return KvUInt64(id.getNonForwardedHandle()); });
   checkOwners(m_owners);
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
@@ -232,7 +238,7 @@ KvResult KvDwgLoader::loadObject(KvDbObjectPtr& object, const KvRxObject* resolv
   if (auto* own = dynamic_cast<const KvObjMTLoadResolver*>(resolver); own && m_pWorkers.get()) {
     auto& shared = const_cast<KvObjMTLoadResolver&>(*own);
     if (thread >= 0) return m_pWorkers->readObject(shared, thread);
-    if (!shared.read.object.isNull()) {
+    if (shared.read) {
       const KvDbObjectId id = shared.id();
       if (KvDbDatabaseState::getImpl(database())->isDatabaseLoading())
         adopt(shared);
@@ -380,10 +386,10 @@ KvSmartPtr<KvApcAtom> KvDwgLoader::beginMTLoading(int threads, KvDbObjectIterato
   m_pWorkers =
       KvRxObjectImpl<KvDwgWorkers>::createObject(*this, *m_pContainer, m_lastHandle, threads, std::move(ids), reactor);
   if (isPartiallyOpened()) m_sheetOfTheFile.emplace(KvDbDrawingSpaces::of(database()).paperSpaceId, m_paperSpace);
-  const KvDbObjectIdRefList listed = getIdList();
+  KvDbObjectIdRefList listed = std::exchange(getIdList(), {});
   database()->setMultiThreadedMode(KvDb::kMTLoading);
   setMTMode(true);
-  getIdList() = listed;
+  getIdList() = std::move(listed);
   return KvSmartPtr<KvApcAtom>(m_pWorkers.get());
 }
 
@@ -398,19 +404,21 @@ void KvDwgLoader::endMTLoading() {
 // nothing to do meanwhile. Most of the time would go into waiting for memory that other processors have written, so it
 // is prefetched.
 void KvDwgLoader::adoptListedObjects() {
-  constexpr size_t kStubs = 24, kResolvers = 16, kObjects = 8; // how far ahead they are prefetched
+  constexpr size_t kResolvers = 16, kObjects = 8; // how far ahead they are prefetched
   std::deque<KvDbObjectId> next;
   for (;; next.pop_front()) {
-    for (; next.size() <= kStubs && !getIdList().isEmpty(); next.push_back(getIdList().next()))
-      if (!next.empty()) __builtin_prefetch(static_cast<const KvDbStub*>(next.back()), 1);
+    while (next.size() <= kResolvers && !getIdList().isEmpty())
+      if (const KvDbObjectId id = getIdList().next(); id.objectLeftOnDisk()) {
+        next.push_back(id);
+        __builtin_prefetch(id->getObjectPtr(), 1);
+      }
     if (next.empty()) return;
-    if (next.size() > kResolvers) __builtin_prefetch(next[kResolvers]->getObjectPtr(), 1);
     if (next.size() > kObjects)
-      if (const KvObjMTLoadResolver* resolver = KvDwgWorkers::resolverOf(next[kObjects]))
-        __builtin_prefetch(resolver->read.object.get(), 1);
+      if (const KvObjMTLoadResolver* resolver = KvDwgWorkers::resolverOf(next[kObjects]); resolver && resolver->read)
+        __builtin_prefetch(resolver->read->object.get(), 1);
 
     const KvDbObjectId id = next.front();
-    if (KvObjMTLoadResolver* resolver = KvDwgWorkers::resolverOf(id); resolver && !resolver->read.object.isNull()) {
+    if (KvObjMTLoadResolver* resolver = KvDwgWorkers::resolverOf(id); resolver && resolver->read) {
       id->setFlags(kObjectLoading, kObjectLoading | kObjectLeftOnDisk);
       adopt(*resolver);
     } else if (id.objectLeftOnDisk()) {
@@ -421,7 +429,7 @@ void KvDwgLoader::adoptListedObjects() {
 
 // Does what readRecord does after reading. The resolver may end with it.
 void KvDwgLoader::adopt(KvObjMTLoadResolver& resolver) {
-  KvObjMTLoadResolver::Read read = std::exchange(resolver.read, {});
+  KvObjMTLoadResolver::Read read = std::move(*std::exchange(resolver.read, nullptr));
   const KvDbObjectId id = resolver.id();
   const KvUInt32 place = resolver.offset();
   KvDbObject* const object = read.object;

@@ -19,8 +19,8 @@ public:
   // damaged one.
   KvDbObjectPtr loadObjectAt(KvUInt64 offset) override;
   void loadPreviewImg(KvThumbnailImage* image) override;
-  // On a worker thread, `object` must be read.object of the resolver. Returns eNotHandled if the loading thread must
-  // read the object, and eNotApplicable for resolvers of other loaders.
+  // On a worker thread, the resolver keeps the object, and `object` does not change. Returns eNotHandled if the loading
+  // thread must read the object, and eNotApplicable for resolvers of other loaders.
   KvResult loadObject(KvDbObjectPtr& object, const KvRxObject* resolver, int thread) override;
   KvSmartPtr<KvApcAtom> beginMTLoading(int threads, KvDbObjectIterator* objects, KvMTLoadReactor* reactor) override;
   void endMTLoading() override;

@@ -4,6 +4,7 @@
 #include "DwgObjectMap.h"
 
 #include "DwgSums.h"
+#include "KvLargePages.h"
 #include <utility>
 
 namespace {
@@ -88,6 +89,7 @@ KvDwgObjectMap kvDwgReadObjectMap(KvDwgByteSpan bytes, KvUInt32 endOfPlaces, KvU
   constexpr KvChar kPart[] = L"object map";
   KvDwgObjectMap map;
   map.reserve(bytes.size() / 2); // the maximum; unused memory is never touched
+  kvrxPreferLargePages(map.data(), map.capacity() * sizeof(KvDwgObjectPlace));
   for (KvDwgByteReader in(bytes, kPart);;) {
     const size_t size = swapped(KvDwgByteReader(in).u16());
     const KvDwgByteSpan block = in.take(size);

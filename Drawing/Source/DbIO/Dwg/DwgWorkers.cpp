@@ -33,6 +33,7 @@ struct KvDwgWorkers::Worker {
   std::unique_ptr<KvDwgContainer> container;
   KvDwgFileReader reader;
   KvDrawingIds::Supply ids;
+  Stored stored;
 };
 
 KvDwgWorkers::KvDwgWorkers(KvDwgLoader& loader, const KvDwgContainer& container, KvUInt64 lastHandle, int threads,
@@ -60,16 +61,46 @@ void KvDwgWorkers::apcEntryPoint(KvInt64 thread) {
     if (m_pReactor && m_pReactor->shouldInterrupt()) throw KvError(eVetoed);
     for (size_t i = start; i < std::min(start + m_portion, m_objects.size()) && !m_isEnding; ++i) {
       KvObjMTLoadResolver* resolver = resolverOf(m_objects[i]);
-      if (resolver && readObject(*resolver, static_cast<int>(thread)) == eOk && m_pReactor) tellReactor(*resolver);
+      std::optional<Read> object = resolver ? read(*resolver, static_cast<int>(thread)) : std::nullopt;
+      if (!object) continue;
+      if (m_pReactor) tellReactor(m_objects[i], object->object);
+      if (!store(m_objects[i], *object, *m_workers[static_cast<size_t>(thread)]))
+        resolver->read = std::make_unique<Read>(std::move(*object));
     }
   }
 }
 
-void KvDwgWorkers::tellReactor(const KvObjMTLoadResolver& resolver) const {
-  if (!resolver.read.object->isA()->isDerivedFrom(KvDbBlockReference::desc())) return;
+void KvDwgWorkers::tellReactor(const KvDbObjectId& id, const KvDbObject* object) const {
+  if (!object->isA()->isDerivedFrom(KvDbBlockReference::desc())) return;
   KvMutex* const mutex = m_pReactor->accessMutex();
   const auto lock = mutex ? std::unique_lock(*mutex) : std::unique_lock<KvMutex>();
-  m_pReactor->insertDetected(resolver.id());
+  m_pReactor->insertDetected(id);
+}
+
+// Stores the object in its stub if the loading thread would only do the same: if it is complete, owns no others, and an
+// object that has already been read owns it. Its resolver ends then. Otherwise returns false.
+bool KvDwgWorkers::store(KvDbObjectId id, Read& read, Worker& worker) {
+  if (!(read.flags & kComposedMark) || !id->flags(kOwnedMark)) return false;
+  KvDwgReferences& references = *m_references[read.thread];
+  const auto first = references.begin() + read.firstReference;
+  if (std::any_of(first, references.end(), [](const auto& to) { return to.second != KvDb::kHardPointerRef; }))
+    return false;
+  for (auto to = first; to != references.end(); ++to) m_loader.addReference(to->first, to->second);
+  references.erase(first, references.end());
+  id->setOwnerId(read.owner);
+  id->setObject(read.object);
+  id->setFlags(read.flags, read.flags | kObjectLeftOnDisk);
+  KvDbObjectImpl::releaseClosed(read.object);
+  ++worker.stored.objects;
+  worker.stored.bytes += read.length;
+  if (auto& owners = worker.stored.owners; owners.empty() || owners.back() != read.owner) owners.push_back(read.owner);
+  return true;
+}
+
+std::vector<KvDwgWorkers::Stored> KvDwgWorkers::stored() const {
+  std::vector<Stored> all;
+  for (const auto& worker : m_workers) all.push_back(worker->stored);
+  return all;
 }
 
 // Completes an object for which the loading thread has nothing else to do, and returns the flags that its id gets.
@@ -86,6 +117,14 @@ KvUInt32 KvDwgWorkers::complete(KvDbObject* object, KvUInt16 type, const KvDbWor
 }
 
 KvResult KvDwgWorkers::readObject(KvObjMTLoadResolver& resolver, int thread) {
+  std::optional<Read> object = read(resolver, thread);
+  if (!object) return eNotHandled;
+  resolver.read = std::make_unique<Read>(std::move(*object));
+  return eOk;
+}
+
+// Returns nothing if the object is left for the loading thread.
+std::optional<KvObjMTLoadResolver::Read> KvDwgWorkers::read(const KvObjMTLoadResolver& resolver, int thread) {
   Worker& worker = *m_workers[static_cast<size_t>(thread)];
   KvDwgReferences& references = *m_references[static_cast<size_t>(thread)];
   const size_t firstReference = references.size();
@@ -101,12 +140,12 @@ KvResult KvDwgWorkers::readObject(KvObjMTLoadResolver& resolver, int thread) {
     // The loading thread limits how much it checks of long records.
     if (!head || head->length() > KvDwgRecordHead::kShortRecord ||
         head->handle != KvUInt64(id.getNonForwardedHandle()) || !m_loader.isClassMTAware(type = head->type))
-      return eNotHandled;
+      return {};
     length = head->length();
     const KvDwgByteSpan record = worker.container->read(KvDwgSection::kObjects, place, length);
-    if (!kvDwgEndsWithCrc(record)) return eNotHandled;
+    if (!kvDwgEndsWithCrc(record)) return {};
     object = KvDbObject::cast(m_loader.getObjectClass(type).create());
-    if (object.isNull()) return eNotHandled;
+    if (object.isNull()) return {};
     KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
     impl->setBeingRead();
     impl->setDrawingIds(worker.ids.next());
@@ -120,16 +159,15 @@ KvResult KvDwgWorkers::readObject(KvObjMTLoadResolver& resolver, int thread) {
   if (reading.hasBeenRefused() || (result != eOk && result != eWasErased)) {
     references.resize(firstReference);
     if (!object.isNull()) KvDbStubExt::dismissObject(object);
-    return eNotHandled;
+    return {};
   }
   const KvUInt32 flags = result == eWasErased ? KvUInt32(kErased) : complete(object, type, reading);
-  resolver.read = {std::move(object),
-                   owner,
-                   static_cast<KvUInt32>(firstReference),
-                   flags,
-                   static_cast<KvUInt16>(references.size() - firstReference),
-                   static_cast<KvUInt16>(length),
-                   type,
-                   static_cast<KvUInt16>(thread)};
-  return eOk;
+  return Read{std::move(object),
+              owner,
+              static_cast<KvUInt32>(firstReference),
+              flags,
+              static_cast<KvUInt16>(references.size() - firstReference),
+              static_cast<KvUInt16>(length),
+              type,
+              static_cast<KvUInt16>(thread)};
 }

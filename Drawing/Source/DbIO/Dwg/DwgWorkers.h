@@ -1,7 +1,8 @@
 // KvDwgWorkers: reads the objects of a DWG file on several threads, ahead of the thread that loads the drawing. Each
-// worker unpacks, checks and reads file records; the resolver of an object then holds what was read. When the loading
-// thread needs the object, it takes it from there, in the same order as if it had read the object itself. An object
-// that a worker cannot read on its own, or that is damaged, is left for the loading thread.
+// worker unpacks, checks and reads file records. Most entities of blocks are then complete, and the worker stores them
+// in their stubs. For other objects, the resolver holds what was read. When the loading thread needs the object, it
+// takes it from there, in the same order as if it had read the object itself. An object that a worker cannot read on
+// its own, or that is damaged, is left for the loading thread.
 //
 // The loading thread does as little as possible for each object, since the others are idle meanwhile.
 // LoadingByThreads.cpp in Benchmarks measures it.
@@ -13,6 +14,7 @@
 #include "ObjLoadResolver.h"
 #include <atomic>
 #include <deque>
+#include <optional>
 
 class KvDbWorkerReading;
 class KvDwgLoader;
@@ -42,6 +44,14 @@ public:
   void apcEntryPoint(KvInt64 thread) override;
   KvResult readObject(KvObjMTLoadResolver& resolver, int thread); // eOk, or eNotHandled if it is left
 
+  // What the workers have stored in stubs. Call it when they have ended.
+  struct Stored {
+    size_t objects = 0;
+    KvUInt64 bytes = 0;               // of their file records
+    std::vector<KvDbObjectId> owners; // successive objects of one owner have a single entry
+  };
+  std::vector<Stored> stored() const;
+
   // Calls `use` for each reference of an object that was read, in the order of the file.
   template<class Use> void eachReference(const KvObjMTLoadResolver::Read& read, Use use) const {
     const KvDwgReferences& all = *m_references[read.thread];
@@ -51,8 +61,11 @@ public:
 
 private:
   struct Worker;
+  using Read = KvObjMTLoadResolver::Read;
+  std::optional<Read> read(const KvObjMTLoadResolver& resolver, int thread);
+  bool store(KvDbObjectId id, Read& read, Worker& worker);
   KvUInt32 complete(KvDbObject* object, KvUInt16 type, const KvDbWorkerReading& reading) const;
-  void tellReactor(const KvObjMTLoadResolver& resolver) const;
+  void tellReactor(const KvDbObjectId& id, const KvDbObject* object) const;
 
   KvDwgLoader& m_loader;
   const std::deque<KvDbObjectId> m_objects; // by handle, which is mostly the order of the file

@@ -25,8 +25,7 @@ KvDbFilerController::~KvDbFilerController() {
     pmStop();
   } catch (...) { // thrown by the application's progress meter
   }
-  clearSameOnDiskFlagForNonOwnedObjects(m_pDatabase);
-  clearOwnershipCheckFlags(m_pDatabase);
+  clearMarksOfLoading(m_pDatabase);
 }
 
 KvDb::DwgVersion KvDbFilerController::getDwgVer(KvDb::MaintReleaseVer* maintRelease) const {
@@ -61,20 +60,26 @@ void KvDbFilerController::addReference(KvDbObjectId id, KvDb::ReferenceType type
 }
 
 namespace {
-void clearStubFlags(KvDbDatabase* database, KvUInt32 flags, KvUInt32 unless) {
+// Clears `marks` of all objects, and kObjectSameOnDisk of those without an owner if `alsoSameOnDisk` is true.
+void clearFlags(KvDbDatabase* database, KvUInt32 marks, bool alsoSameOnDisk) {
   if (!database) return;
-  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database)->handleTree()); !it.done(); it.next())
-    if (KvDbStub* stub = it.getCurrentObjectId(); stub->flags(flags) && !stub->flags(unless)) stub->setFlags(0, flags);
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database)->handleTree()); !it.done(); it.next()) {
+    KvDbStub* stub = it.getCurrentObjectId();
+    const bool isKept = !alsoSameOnDisk || stub->flags(kErasedMask | kOwnedMark | kObjectLeftOnDisk);
+    const KvUInt32 flags = marks | (isKept ? 0u : KvUInt32(kObjectSameOnDisk));
+    if (stub->flags(flags)) stub->setFlags(0, flags);
+  }
 }
+constexpr KvUInt32 kOwnershipMarks = kOwnedMark | kReferencedMark;
 } // namespace
 
 void KvDbFilerController::clearOwnershipCheckFlags(KvDbDatabase* database) {
-  clearStubFlags(database, kOwnedMark | kReferencedMark, 0);
+  clearFlags(database, kOwnershipMarks, false);
 }
-
 void KvDbFilerController::clearSameOnDiskFlagForNonOwnedObjects(KvDbDatabase* database) {
-  clearStubFlags(database, kObjectSameOnDisk, kErasedMask | kOwnedMark | kObjectLeftOnDisk);
+  clearFlags(database, 0, true);
 }
+void KvDbFilerController::clearMarksOfLoading(KvDbDatabase* database) { clearFlags(database, kOwnershipMarks, true); }
 
 // --- reading
 

@@ -19,7 +19,8 @@ public:
     Holder(const Holder& other) : m_pIds(other.m_pIds) {
       if (m_pIds) ++m_pIds->m_holders;
     }
-    Holder& operator=(Holder other) {
+    Holder(Holder&& other) noexcept : m_pIds(std::exchange(other.m_pIds, nullptr)) {}
+    Holder& operator=(Holder other) noexcept {
       std::swap(m_pIds, other.m_pIds);
       return *this;
     }
@@ -42,12 +43,9 @@ public:
     explicit Supply(const Holder& ids) : m_ids(ids) {}
     Supply(const Supply&) = delete;
     Supply& operator=(const Supply&) = delete;
-    ~Supply() {
-      for (; m_left > 0; --m_left) --m_ids->m_holders;
-    }
+    ~Supply() { m_ids->m_holders += -m_left; }
     Holder next() {
-      if (m_left == 0)
-        for (; m_left < 1000; ++m_left) ++m_ids->m_holders;
+      if (m_left == 0) m_ids->m_holders += m_left = 1000;
       --m_left;
       Holder holder;
       holder.m_pIds = m_ids.m_pIds;
@@ -70,7 +68,7 @@ private:
   static void destroy(KvDrawingIds* ids);
 
   KvDbDatabase* m_pDrawing;
-  KvRefCounter m_holders{1};
   std::unique_ptr<KvHandleTree> m_pTree;
   KvDbStub* m_pOwnStub;
+  alignas(64) KvRefCounter m_holders{1}; // in a cache line of its own: the others are read all the time
 };

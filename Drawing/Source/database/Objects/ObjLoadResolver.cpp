@@ -62,15 +62,16 @@ KvRxObjectPtr KvObjMTLoadResolver::createObject(const KvDbObjectId& id, KvUInt32
 }
 
 KvObjMTLoadResolver::~KvObjMTLoadResolver() {
-  if (!read.object.isNull()) KvDbStubExt::dismissObject(read.object);
+  if (read) KvDbStubExt::dismissObject(read->object);
 }
 
 KvResult KvObjMTLoadResolver::loadObject(KvDbFilerController* controller, int thread) {
-  return controller->loadObject(read.object, this, thread);
+  KvDbObjectPtr object; // stays null: this resolver keeps it
+  return controller->loadObject(object, this, thread);
 }
 
 KvDbObjectPtr KvObjMTLoadResolver::load(KvDbFilerController& controller) const {
-  if (read.object.isNull()) return KvObjLoadResolver::load(controller);
+  if (!read) return KvObjLoadResolver::load(controller);
   KvDbObjectPtr object;
   kvThrowIfFailed(controller.loadObject(object, this, -1));
   return object;
