@@ -226,6 +226,8 @@ TEST_F(PartialPaging, savingNeedsOnlyAPartOfTheMemoryAlsoWithoutPages) {
       ASSERT_TRUE(line->endPoint().x == i && line->startPoint().x == (i < changed ? -1 : 0)) << i;
     }
   };
+  services.pages->answer = count;
+  check(linesOf(services.readFile(streamOf(fileOf(drawing, {KvDb::kDwg, KvDb::vAC15})).get())), 0);
   for (int i = 0; i < 3; ++i) {
     KvDbLinePtr(lines[size_t(i)].safeOpenObject(KvDb::kForWrite))->setStartPoint({-1, 0, 0});
     services.pages->answer = count;

@@ -5,7 +5,6 @@
 #include "DbCopyFiler.h"
 #include "DbHostAppServices.h"
 #include "DbRoot/KvHandleTree.h"
-#include "Entities/DbEntityImpl.h"
 #include "KvScopedValue.h"
 #include "PageResolvers.h"
 
@@ -45,11 +44,6 @@ public:
 bool isLoadedXref(const KvDbObject* object) {
   return object->isKindOf(KvDbBlockTableRecord::desc()) &&
          !implOf<KvDbBlockTableRecordImpl>(object)->m_pXrefDatabase.isNull();
-}
-
-// While a file of AC1015 is written, entities know their neighbours, which are not in the file that was read.
-bool hasNeighbours(const KvDbObject* object) {
-  return KvDbSystemInternals::getImpl(object)->isEntity() && !implOf<KvDbEntityImpl>(object)->entityStub().isEmpty();
 }
 
 } // namespace
@@ -144,7 +138,7 @@ KvDbPager::Place KvDbPager::placeFor(KvDbStubExt* id) const {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const Node* node = nodeOf(id);
   const bool isInFile = node && node->offset && id->flags(kObjectSameOnDisk) && !impl->isDiffSaved() &&
-                        !impl->hasTransientReactors() && !hasNeighbours(object) &&
+                        !impl->hasTransientReactors() &&
                         (KvDbDatabaseState::getImpl(m_pDatabase)->filerController() || !m_pLoader.isNull());
   // An object that passes through memory is needed again after the file has been closed.
   if (isInFile && allows(KvDb::kUnload) && (!m_pPassage || m_keepsFile)) return kFile;

@@ -20,6 +20,11 @@ KvGsView** graphicsViewOf(KvDbObject* object) { // null for objects that are no 
   return nullptr;
 }
 
+KvEntityStub neighboursOf(const KvDbObject* object) {
+  return KvDbSystemInternals::getImpl(object)->isEntity() ? implOf<KvDbEntityImpl>(object)->entityStub()
+                                                          : KvEntityStub();
+}
+
 // If the file has been closed, the loader that has kept a copy is the filer controller while this object exists.
 class ClosedFile {
 public:
@@ -46,10 +51,13 @@ void releaseGsNode(KvGsCache* node) { // the object goes without having been bac
 KvRxObjectPtr KvObjUnloadResolver::createObject(KvDbObject* object, KvUInt32 offset) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   KvObjUnloadResolver* made;
-  if (KvGsView** view = graphicsViewOf(object)) {
-    auto* forViewport = new Pooled<KvObjUnloadResolverEx>;
-    forViewport->m_pGsView = *view;
-    made = forViewport;
+  KvGsView** const view = graphicsViewOf(object);
+  const KvEntityStub neighbours = neighboursOf(object);
+  if (view || !neighbours.isEmpty()) {
+    auto* withMore = new Pooled<KvObjUnloadResolverEx>;
+    withMore->m_pGsView = view ? *view : nullptr;
+    withMore->m_neighbours = neighbours;
+    made = withMore;
   } else {
     made = new Pooled<KvObjUnloadResolver>;
   }
@@ -82,7 +90,9 @@ KvDbObjectPtr KvObjUnloadResolver::load(KvDbFilerController& controller) const {
 
 KvDbObjectPtr KvObjUnloadResolverEx::load(KvDbFilerController& controller) const {
   KvDbObjectPtr object = KvObjUnloadResolver::load(controller);
-  if (KvGsView** view = object.isNull() ? nullptr : graphicsViewOf(object)) *view = m_pGsView;
+  if (object.isNull()) return object;
+  if (KvGsView** view = graphicsViewOf(object)) *view = m_pGsView;
+  if (!m_neighbours.isEmpty()) implOf<KvDbEntityImpl>(object)->attachEntityStub(m_neighbours);
   return object;
 }
 

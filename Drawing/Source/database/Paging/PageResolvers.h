@@ -2,6 +2,7 @@
 #pragma once
 
 #include "DbObjectReactor.h"
+#include "Entities/DbEntityImpl.h"
 #include "KvArray.h"
 #include "ObjLoadResolver.h"
 
@@ -12,7 +13,8 @@ class KvGsView;
 // not count as erased.
 class KvObjUnloadResolver : public KvObjLoadResolver {
 public:
-  // Takes the graphics cache of the object and, for viewports, the graphics view. The object gets them back.
+  // Takes what the file does not contain: the graphics cache of the object, the graphics view of viewports, and the
+  // neighbours that entities have while a file of AC1015 is written. The object gets them back.
   static KvRxObjectPtr createObject(KvDbObject* object, KvUInt32 offset);
   ~KvObjUnloadResolver() override;
   KvRxObject* queryX(const KvRxClass* cls) const override;
@@ -33,6 +35,7 @@ protected:
 private:
   friend class KvObjUnloadResolver;
   KvGsView* m_pGsView = nullptr;
+  KvEntityStub m_neighbours;
 };
 
 // For an object in a page (kObjectPageOnDisk).
