@@ -4,6 +4,7 @@
 
 #include "DbDatabase.h"
 #include "DbIdMapping.h"
+#include "Objects/ReferencedIds.h"
 #include <functional>
 #include <vector>
 
@@ -53,10 +54,6 @@ void kvdbReplaceExisting(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdP
 // dropped.
 bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy,
                          KvDb::DuplicateRecordCloning rule);
-// Returns the ids to which the object refers, in the order in which it writes them, as far as they are wanted.
-using KvDbIsWanted = std::function<bool(KvDb::ReferenceType, const KvDbObjectId&)>;
-KvDbObjectIdArray kvdbReferencedIds(const KvDbObject* object, const KvDbIsWanted& isWanted);
-KvDbObjectIdArray kvdbOwnedIds(const KvDbObject* object); // not erased
 void kvdbDiscardCopy(const KvDbObjectId& id); // permanently; for objects that were created in the open transaction
 KvDbObjectPtr kvdbOpenDespiteLock(const KvDbObjectId& id); // for write, also an entity on a locked layer
 // Erases objects, even on locked layers. Throws the error code if an object cannot be erased.
