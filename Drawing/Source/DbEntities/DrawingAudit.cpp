@@ -6,6 +6,7 @@
 #include "DbRoot/KvHandleTree.h"
 #include "Entities/DbEntityImpl.h"
 #include "Objects/ObjectAudit.h"
+#include "Tables/OwnerListing.h"
 #include <set>
 #include <unordered_map>
 #include <vector>
@@ -170,6 +171,7 @@ private:
   KvDbDictionaryPtr m_pLastDictionary;
   bool m_isOwnerInUse = false;
   std::unordered_map<KvDbStub*, bool> m_areOwnersInUse;
+  const KvDbKnownOwners m_knownOwners;
 };
 
 void auditOnce(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {

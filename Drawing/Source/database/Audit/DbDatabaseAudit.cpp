@@ -110,7 +110,8 @@ private:
 };
 
 // A layout and its block must refer to each other. What refuses to be opened is passed over.
-void auditLayout(const EntryReports& reports, const KvDbObjectId& dictionaryId, const KvDbObjectId& id) {
+void auditLayout(const EntryReports& reports, const KvDbObjectId& dictionaryId, const KvDbObjectId& id,
+                 KvDbBlocksOfLayouts& blocks) {
   const auto remove = [&] { KvDbDictionaryPtr(dictionaryId.safeOpenObject(KvDb::kForWrite))->remove(id); };
   const KvString name = kvDbGetObjectIdName(id);
   if (!kvdbRefersTo(id, KvDbLayout::desc()))
@@ -126,7 +127,7 @@ void auditLayout(const EntryReports& reports, const KvDbObjectId& dictionaryId, 
   if (kvdbIsBlockFor(blockId, id, KvDbDictionaryPtr(dictionaryId.safeOpenObject())))
     return reports.report(value, msgCorrected,
                           [&] { KvDbBlockTableRecordPtr(blockId.safeOpenObject(KvDb::kForWrite))->setLayoutId(id); });
-  const KvDbObjectId own = kvdbFindBlockOf(layout);
+  const KvDbObjectId own = blocks.find(layout);
   if (own.isNull()) return reports.report(value, msgRemoved, remove);
   reports.report(value, msgCorrected,
                  [&] { KvDbLayoutPtr(id.safeOpenObject(KvDb::kForWrite))->setBlockTableRecordId(own); });
@@ -158,7 +159,8 @@ void auditLayouts(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
   if (!layouts.isNull())
     for (const KvDbDictionaryIteratorPtr it = layouts->newIterator(KvRx::kDictSorted); !it->done(); it->next())
       ids.push_back(it->objectId());
-  for (const KvDbObjectId& id : ids) auditLayout(reports, dictionaryId, id);
+  KvDbBlocksOfLayouts blocks;
+  for (const KvDbObjectId& id : ids) auditLayout(reports, dictionaryId, id, blocks);
 
   restoreUnlistedLayouts(reports, database, layouts);
 

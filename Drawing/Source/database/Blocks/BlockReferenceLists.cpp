@@ -26,28 +26,31 @@ long KvDbBlockTableRecordImpl::findReference(const KvDbObjectId& reference) {
   const auto isAt = [&](KvUInt32 index) { return index < ids.size() && ids[index] == reference; };
   for (const KvUInt32 near : {m_lastReference, m_lastReference + 1, m_lastReference - 1})
     if (isAt(near)) return m_lastReference = near;
-  if (m_pReferencePlaces)
-    if (const auto place = m_pReferencePlaces->find(reference);
-        place != m_pReferencePlaces->end() && isAt(place->second))
-      return m_lastReference = place->second;
+  if (m_pReferencePlaces) {
+    const auto place = m_pReferencePlaces->find(reference);
+    if (place == m_pReferencePlaces->end()) return -1;
+    if (isAt(place->second)) return m_lastReference = place->second;
+  }
 
   const long index = search(ids, reference, m_lastReference);
-  if (index < 0) return index;
-  m_lastReference = static_cast<KvUInt32>(index);
-  if (ids.size() < kFew) return index;
+  if (index >= 0) m_lastReference = static_cast<KvUInt32>(index);
+  if (ids.size() < kFew || (index < 0 && m_pReferencePlaces)) return index; // the latter has been removed
   m_pReferencePlaces = std::make_unique<std::unordered_map<KvDbStub*, KvUInt32>>(ids.size());
   for (KvUInt32 i = 0; i < ids.size(); ++i) m_pReferencePlaces->emplace(ids[i], i);
   return index;
+}
+
+void KvDbBlockTableRecordImpl::insertReference(KvUInt32 place, const KvDbObjectId& reference) {
+  m_references.insertAt(place, reference);
+  if (m_pReferencePlaces) m_pReferencePlaces->insert_or_assign(reference, place);
 }
 
 bool KvDbBlockTableRecordImpl::addReferenceId(KvDbBlockTableRecord* block, const KvDbObjectId& reference) {
   if (!block || reference.isNull()) return false;
   if (KvDbDwgFiler* undo = beginUndo(block, kUndoReferenceAdded)) undo->wrSoftPointerId(reference);
   Impl* impl = implOf<Impl>(block);
-  KvDbObjectIdArray& ids = impl->m_references;
-  const KvUInt32 place = impl->m_areReferencesSorted ? sortedPlace(ids, reference) : ids.size();
-  ids.insertAt(place, reference);
-  if (impl->m_pReferencePlaces) impl->m_pReferencePlaces->insert_or_assign(reference, place);
+  const KvDbObjectIdArray& ids = impl->m_references;
+  impl->insertReference(impl->m_areReferencesSorted ? sortedPlace(ids, reference) : ids.size(), reference);
   impl->setState(kReferencesChanged, true);
   return true;
 }
@@ -88,6 +91,7 @@ void KvDbBlockTableRecordImpl::replayReference(KvDbBlockTableRecord* block, Undo
   if (index >= ids.size() || !ids[index].isNull()) return static_cast<void>(addReferenceId(block, reference));
   if (KvDbDwgFiler* redo = beginUndo(block, kUndoReferenceRestored)) redo->wrSoftPointerId(reference);
   ids.at(index) = reference;
+  if (impl->m_pReferencePlaces) impl->m_pReferencePlaces->insert_or_assign(reference, index);
   impl->m_areReferencesSorted = false;
 }
 
@@ -106,13 +110,14 @@ bool KvDbBlockTableRecordImpl::verifyReferenceId(const KvDbObjectId& blockId, co
   const KvUInt32 place = impl->m_areReferencesSorted ? sortedPlace(ids, reference) : ids.size();
   if (impl->m_areReferencesSorted ? place < ids.size() && ids[place] == reference : impl->findReference(reference) >= 0)
     return true;
-  ids.insertAt(place, reference);
+  impl->insertReference(place, reference);
   impl->setState(kReferencesChanged, true);
   return true;
 }
 
 void KvDbBlockTableRecordImpl::swapReferences(Impl* other) {
   std::swap(m_references, other->m_references);
+  std::swap(m_pReferencePlaces, other->m_pReferencePlaces);
   std::swap(m_areReferencesSorted, other->m_areReferencesSorted);
 }
 

@@ -72,6 +72,6 @@ void KvDbBlockReferenceImpl::auditListing(ObjectAudit& audit) {
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_blockRecordId.openObject());
   if (block.isNull() || implOf<KvDbBlockTableRecordImpl>(block)->listsReference(objectId())) return;
   ObjectAudit blockAudit(block->objectId(), audit.info());
-  blockAudit.repairInvalid(audit.text(msgIsMissing, kvDbGetObjectName(audit.object())), msgCorrected,
-                           [&] { m_bInBlockRefList = KvDbBlockTableRecordImpl::addReferenceId(block, objectId()); });
+  blockAudit.repairEntry(audit.text(msgIsMissing, kvDbGetObjectName(audit.object())), msgCorrected,
+                         [&] { m_bInBlockRefList = KvDbBlockTableRecordImpl::addReferenceId(block, objectId()); });
 }

@@ -83,8 +83,8 @@ void KvDbBlockTableRecordImpl::auditReferences(ObjectAudit& audit) {
   for (KvUInt32 i = 0; i < m_references.size(); ++i) {
     const KvDbObjectId id = m_references[i];
     if (id.isErased() || (refersHere(id) && met.insert(id).second)) continue;
-    audit.repairInvalid(audit.text(msgDoesNotBelongHere, kvDbGetObjectIdName(id)), msgRemoved,
-                        [&] { removeReferenceId(static_cast<KvDbBlockTableRecord*>(audit.object()), id); });
+    audit.repairEntry(audit.text(msgDoesNotBelongHere, kvDbGetObjectIdName(id)), msgRemoved,
+                      [&] { removeReferenceId(static_cast<KvDbBlockTableRecord*>(audit.object()), id); });
   }
 }
 

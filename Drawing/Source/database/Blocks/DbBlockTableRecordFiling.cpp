@@ -181,7 +181,7 @@ void BlockDwgFields::readUsers() {
     if (entry == kNestedXref)
       m_impl.m_nestedXrefIds.append(id);
     else if (keepsAll || (takesLiving && !id.isErased()))
-      m_impl.m_references.append(id);
+      m_impl.insertReference(m_impl.m_references.size(), id);
   }
 }
 

@@ -135,6 +135,7 @@ private:
   static void replayReference(KvDbBlockTableRecord* block, UndoCode code, KvDbDwgFiler* filer);
   void nameSuccessor(KvDbBlockTableRecordImpl* successor, const KvDbBlockTable* table) const;
   long findReference(const KvDbObjectId& reference); // -1 if it is not in the list
+  void insertReference(KvUInt32 place, const KvDbObjectId& reference);
   void swapReferences(KvDbBlockTableRecordImpl* other);
   KvDbObjectIdArray unerasedReferences() const;
   void auditFlags(ObjectAudit& audit);
@@ -144,7 +145,8 @@ private:
   KvString m_baseName;
   KvDbObjectIdArray m_references, m_nestedXrefIds;
   KvUInt32 m_lastReference = 0; // index of the reference that was last found
-  std::unique_ptr<std::unordered_map<KvDbStub*, KvUInt32>> m_pReferencePlaces; // may be out of date
+  // Of a long list. Contains all references in it, but they may have moved or been removed.
+  std::unique_ptr<std::unordered_map<KvDbStub*, KvUInt32>> m_pReferencePlaces;
   KvUInt16 m_state = kNeedsNumber;
   bool m_areReferencesSorted = false;
 

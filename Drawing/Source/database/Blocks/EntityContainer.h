@@ -69,7 +69,7 @@ protected:
   KvDbEntityPtr openIfOwned(const KvDbObjectId& id) const;
 
 private:
-  void auditEntry(ObjectAudit& audit, size_t index, bool isDuplicate);
+  bool mayStay(ObjectAudit& audit, const KvDbObjectId& id) const;
   size_t indexAfter(const KvDbEntity* after) const;
   Entries unerasedIds() const;
   // Visits the entities of valid classes that are not erased. The list of a damaged file can even contain the owner,

@@ -31,6 +31,8 @@ void KvEntityContainer::auditEntries(ObjectAudit& audit) {
   std::unordered_set<KvDbStub*> met;
   const KvDbObjectId owner = dbObjectImpl()->objectId();
   const KvRxClass* accepted = nullptr;
+  std::vector<size_t> surplus;
+  std::vector<ObjectAudit::Fault> faults;
   for (size_t i = 0; i < entries().size(); ++i) {
     const KvDbObjectId id = entries()[i];
     if (id.isErased()) continue;
@@ -38,31 +40,30 @@ void KvEntityContainer::auditEntries(ObjectAudit& audit) {
     const KvRxClass* cls = id.objectClass();
     if (!isDuplicate && id->ownerId() == owner && (cls == accepted || isValidSubentityClass(cls)))
       accepted = cls;
-    else
-      auditEntry(audit, i, isDuplicate);
+    else if (isDuplicate || !mayStay(audit, id)) {
+      surplus.push_back(i);
+      faults.push_back({audit.text(isDuplicate ? msgEntityListedTwice : msgDoesNotBelongHere, kvDbGetObjectIdName(id)),
+                        audit.text(msgIsInvalid), audit.text(msgRemoved)});
+    }
   }
+  if (faults.empty()) return;
+  audit.repair(faults, [&] { // together, since undo stores the whole list
+    recordListForUndo();
+    for (const size_t index : surplus) vacate(index);
+  });
 }
 
-// An entity stays here unless its owner is another block or entity that lists it.
-void KvEntityContainer::auditEntry(ObjectAudit& audit, size_t index, bool isDuplicate) {
-  const KvDbObjectId id = entries()[index], owner = id->ownerId();
-  const KvString name = kvDbGetObjectIdName(id);
-  if (isDuplicate || !isValidSubentityClass(id.objectClass())) {
-    audit.repairInvalid(audit.text(isDuplicate ? msgEntityListedTwice : msgDoesNotBelongHere, name), msgRemoved, [&] {
-      recordListForUndo();
-      vacate(index);
-    });
-    return;
-  }
+// An entity with another owner stays here, and gets this one, unless the other is a block or entity that lists it.
+bool KvEntityContainer::mayStay(ObjectAudit& audit, const KvDbObjectId& id) const {
+  if (!isValidSubentityClass(id.objectClass())) return false;
+  const KvDbObjectId owner = id->ownerId();
   const KvDbObjectPtr other = owner.openObject();
-  if (other.isNull() && kvdbRefersTo(owner, KvDbObject::desc())) return; // it refuses to be opened
+  if (other.isNull() && kvdbRefersTo(owner, KvDbObject::desc())) return true; // it refuses to be opened
   KvEntityContainer* list = other.isNull() ? nullptr : KvDbSystemInternals::getImpl(other)->entContainer();
-  const bool isListedThere = list && list->isListed(id);
-  audit.repairInvalid(audit.text(msgDoesNotBelongHere, name), isListedThere ? msgRemoved : msgCorrected, [&] {
-    if (!isListedThere) return kvdbClaimListed(dbObjectImpl()->objectId(), id);
-    recordListForUndo();
-    vacate(index);
-  });
+  if (list && list->isListed(id)) return false;
+  audit.repairEntry(audit.text(msgDoesNotBelongHere, kvDbGetObjectIdName(id)), msgCorrected,
+                    [&] { kvdbClaimListed(dbObjectImpl()->objectId(), id); });
+  return true;
 }
 
 void KvEntitySeqEndContainer::auditEntries(ObjectAudit& audit) {

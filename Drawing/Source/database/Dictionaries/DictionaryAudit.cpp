@@ -32,14 +32,13 @@ void KvDbDictionaryImpl::audit(ObjectAudit& audit) {
     const bool isGone = id.isErased(), isFirst = !isGone && met.insert(id).second;
     if (isFirst && (id->ownerId() == objectId() || id.database() != database())) continue;
     const KvString name = kvDbGetObjectIdName(id);
-    if (isFirst && !kvdbIsOwnerOf(id, objectId()) && !kvdbIsListedByOwner(id)) {
-      audit.repairInvalid(audit.text(msgDoesNotBelongHere, name), msgCorrected,
-                          [&] { kvdbClaimListed(objectId(), id); });
+    if (isFirst && !kvdbMayBeOwnerOf(id, objectId()) && !kvdbIsListedByOwner(id)) {
+      audit.repairEntry(audit.text(msgDoesNotBelongHere, name), msgCorrected, [&] { kvdbClaimListed(objectId(), id); });
       continue;
     }
     const KvMessage fault = isGone ? msgEntityOfWrongClass : isFirst ? msgDoesNotBelongHere : msgEntityListedTwice;
-    audit.repairInvalid(audit.text(fault, name), msgRemoved,
-                        [&] { remove(static_cast<KvDbDictionary*>(audit.object()), KvInt64(place)); });
+    audit.repairEntry(audit.text(fault, name), msgRemoved,
+                      [&] { remove(static_cast<KvDbDictionary*>(audit.object()), KvInt64(place)); });
   }
 }
 

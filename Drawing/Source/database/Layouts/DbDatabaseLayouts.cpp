@@ -187,6 +187,7 @@ std::vector<KvDbLayoutPtr> linkLayoutsAndBlocks(KvDbDatabase* database) {
   std::vector<KvDbObjectId> ids;
   for (const KvDbDictionaryIteratorPtr it = dictionary->newIterator(KvRx::kDictSorted); !it->done(); it->next())
     ids.push_back(it->objectId());
+  KvDbBlocksOfLayouts blocks;
   std::vector<KvDbLayoutPtr> layouts;
   for (const KvDbObjectId& id : ids) {
     const KvDbLayoutPtr layout = KvDbLayout::cast(id.openObject(KvDb::kForWrite));
@@ -195,7 +196,7 @@ std::vector<KvDbLayoutPtr> linkLayoutsAndBlocks(KvDbDatabase* database) {
       continue;
     }
     if (!kvdbIsBlockFor(layout->getBlockTableRecordId(), id, dictionary)) {
-      const KvDbObjectId own = kvdbFindBlockOf(layout);
+      const KvDbObjectId own = blocks.find(layout);
       if (own.isNull()) {
         (void)layout->erase(); // an overrule may refuse this
         continue;

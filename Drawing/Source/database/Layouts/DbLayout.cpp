@@ -12,6 +12,7 @@
 #include "Host/HostReports.h"
 #include "KvMessages.h"
 #include "ResBuf.h"
+#include <utility>
 
 KV_DB_DEFINE_OBJECT(KvDbLayout, KvDbPlotSettings);
 KV_DEFINE_ABSTRACT_CLASS(KvDbLayoutPaperPE, KvRxObject);
@@ -98,12 +99,16 @@ bool KvDbLayoutImpl::isOfSpace(KvDbObjectId (KvDbDatabase::*space)() const) cons
   return database() && !m_PaperSpaceId.isNull() && m_PaperSpaceId == (database()->*space)();
 }
 
-KvDbObjectId kvdbFindBlockOf(const KvDbLayout* layout) {
-  const KvDbBlockTablePtr blocks = KvDbBlockTable::cast(layout->database()->getBlockTableId().openObject());
-  if (blocks.isNull()) return KvDbObjectId();
-  for (const KvDbObjectId& id : blocks->ids())
+KvDbObjectId KvDbBlocksOfLayouts::find(const KvDbLayout* layout) {
+  if (!std::exchange(m_isFilled, true))
+    if (const KvDbBlockTablePtr blocks = KvDbBlockTable::cast(layout->database()->getBlockTableId().openObject());
+        !blocks.isNull())
+      for (const KvDbObjectId& id : blocks->ids())
+        if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject()); !block.isNull())
+          m_blocks[block->getLayoutId()].push_back(id);
+  for (const KvDbObjectId& id : m_blocks[layout->objectId()])
     if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
-        !block.isNull() && block->getLayoutId() == layout->objectId())
+        !block.isNull() && block->getLayoutId() == layout->objectId()) // it may refer to another one now
       return id;
   return KvDbObjectId();
 }

@@ -5,6 +5,8 @@
 #include "KvThumbnailImage.h"
 #include "Plot/DbPlotSettingsImpl.h"
 #include "Views/UCSInfo.h"
+#include <unordered_map>
+#include <vector>
 
 class KvDbDictionary;
 class KvDbViewport;
@@ -90,6 +92,14 @@ KvDbLayoutPtr kvdbCreatePaperLayout(KvDbDatabase* database, KvDbObjectId block, 
 KvDbObjectId kvdbGetBlockLayoutId(const KvDbObjectId& block); // throws if the block cannot be opened
 
 // --- for damaged drawings
-KvDbObjectId kvdbFindBlockOf(const KvDbLayout* layout); // searches for the block that refers to the layout
+// Searches for the block that refers to a layout. The blocks are only opened once, for the first layout.
+class KvDbBlocksOfLayouts {
+public:
+  KvDbObjectId find(const KvDbLayout* layout); // null if there is none
+
+private:
+  std::unordered_map<KvDbStub*, std::vector<KvDbObjectId>> m_blocks; // by layout
+  bool m_isFilled = false;
+};
 // Whether the layout can have the block. Returns false if another layout in the dictionary has it.
 bool kvdbIsBlockFor(const KvDbObjectId& block, const KvDbObjectId& layout, const KvDbDictionary* layouts);

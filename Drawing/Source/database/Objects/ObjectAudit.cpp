@@ -61,11 +61,20 @@ bool ObjectAudit::repair(const KvString& value, const KvString& validation, cons
 
 bool ObjectAudit::repair(const std::vector<Fault>& faults, const Steps& steps) {
   for (const Fault& fault : faults) found(fault);
-  const bool isRepaired = m_fixes && kvdbTryRepair(m_pObject->database(), [&] {
-                            m_pObject->assertWriteEnabled();
-                            steps();
-                          });
-  if (isRepaired && m_pInfo) m_pInfo->errorsFixed(static_cast<int>(faults.size()));
+  return attempt(static_cast<int>(faults.size()), [&] {
+    m_pObject->assertWriteEnabled();
+    steps();
+  });
+}
+
+bool ObjectAudit::repairEntry(const KvString& value, KvMessage repairText, const Steps& steps) {
+  found({value, text(msgIsInvalid), text(repairText)});
+  return attempt(1, steps);
+}
+
+bool ObjectAudit::attempt(int faults, const Steps& steps) {
+  const bool isRepaired = m_fixes && kvdbTryRepair(m_pObject->database(), steps);
+  if (isRepaired && m_pInfo) m_pInfo->errorsFixed(faults);
   return isRepaired;
 }
 

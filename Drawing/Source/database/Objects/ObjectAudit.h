@@ -52,6 +52,9 @@ public:
   bool repairInvalid(const KvString& value, KvMessage repairText, const Steps& steps) {
     return repair(value, text(msgIsInvalid), text(repairText), steps);
   }
+  // The same, but `steps` must record their changes for undo, since the object is not stored as a whole. Use it for the
+  // entries of lists: if thousands are wrong, storing the list each time would take too long.
+  bool repairEntry(const KvString& value, KvMessage repairText, const Steps& steps);
   // The same for several errors that are repaired together.
   struct Fault {
     KvString value, validation, repair;
@@ -60,6 +63,7 @@ public:
 
 private:
   void found(const Fault& fault);
+  bool attempt(int faults, const Steps& steps);
   bool startRepair();
   bool fixed(); // returns true
 

@@ -38,8 +38,8 @@ void KvDbSymbolTableImpl::auditItems(ObjectAudit& audit) {
 void KvDbSymbolTableImpl::auditOwner(ObjectAudit& audit, const KvDbObjectId& record) {
   if (record.isErased() || record->ownerId() == objectId() || record.database() != database()) return;
   if (!isValidRecordClass(record.objectClass()) || !isOfDrawing()) return;
-  audit.repairInvalid(audit.text(msgDoesNotBelongHere, kvDbGetObjectIdName(record)), msgCorrected,
-                      [&] { kvdbClaimListed(objectId(), record); });
+  audit.repairEntry(audit.text(msgDoesNotBelongHere, kvDbGetObjectIdName(record)), msgCorrected,
+                    [&] { kvdbClaimListed(objectId(), record); });
 }
 
 // The record that was added first keeps the name.

@@ -5,6 +5,7 @@
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "Objects/ObjectAudit.h"
+#include "OwnerListing.h"
 
 void KvDbSymbolTableRecordImpl::audit(ObjectAudit& audit) {
   KvDbObjectImpl::audit(audit);
@@ -16,7 +17,7 @@ void KvDbSymbolTableRecordImpl::audit(ObjectAudit& audit) {
 // Files would not contain a record that its table does not list.
 void KvDbSymbolTableRecordImpl::auditListing(ObjectAudit& audit) {
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(ownerId().openObject());
-  if (table.isNull() || table->has(objectId()) ||
+  if (table.isNull() || kvdbIsListedIn(table, objectId()) ||
       !implOf<KvDbSymbolTableImpl>(table)->isValidRecordClass(getObject()->isA()))
     return;
   audit.repairInvalid(audit.text(msgIsMissing, table->isA()->name() + L": " + getName()), msgRestored, [&] {

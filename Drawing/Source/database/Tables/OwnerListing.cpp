@@ -4,13 +4,14 @@
 #include "DbDictionary.h"
 #include "DbDrawingTables.h"
 #include "DbDwgClassMap.h"
+#include "DbSymUtl.h"
 #include "DbSymbolTable.h"
-#include "Filers/IdFiler.h"
 #include "Objects/DbObjectImpl.h"
 #include "Objects/ObjectContainer.h"
+#include "Objects/ReferencedIds.h"
 #include <algorithm>
 #include <array>
-#include <unordered_set>
+#include <utility>
 
 namespace {
 
@@ -20,25 +21,25 @@ bool isMarker(const KvDbObjectId& id) {
                              [&](KvUInt16 type) { return kvdbIsOfDwgClass(id.objectClass(), type); });
 }
 
-// Finds the object among those that another one owns without a list, such as the sun of a view.
-class OwnershipSearch : public KvStaticRxObject<KvIdFiler> {
-public:
-  OwnershipSearch(const KvDbObject* owner, const KvDbObjectId& id) : m_pDatabase(owner->database()), m_id(id) {
-    owner->dwgOutFields(this);
-  }
-  bool isFound() const { return m_isFound; }
-  KvDbDatabase* database() const override { return m_pDatabase; }
-  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
-    m_isFound |= id == m_id && (kind == KvDb::kSoftOwnershipRef || kind == KvDb::kHardOwnershipRef);
-  }
-
-private:
-  KvDbDatabase* m_pDatabase;
-  KvDbObjectId m_id;
-  bool m_isFound = false;
-};
+thread_local KvDbKnownOwners* s_pKnownOwners = nullptr;
 
 } // namespace
+
+// --- what audits have read of owners: tables, and objects without a list, such as a view that has a sun
+
+KvDbKnownOwners::KvDbKnownOwners() : m_pOuter(std::exchange(s_pKnownOwners, this)) {}
+KvDbKnownOwners::~KvDbKnownOwners() { s_pKnownOwners = m_pOuter; }
+
+bool KvDbKnownOwners::isOwned(const KvDbObject* owner, const KvDbObjectId& id) {
+  const auto [known, isNew] = m_owned.try_emplace(owner->objectId());
+  if (isNew) {
+    const KvDbObjectIdArray ids = kvdbOwnedIds(owner);
+    known->second.insert(ids.begin(), ids.end());
+  }
+  return known->second.contains(id);
+}
+
+// --- all owners
 
 bool kvdbBelongsToDrawing(const KvDbObjectId& id) {
   const auto slots = KvDbDrawingTables::of(id.database()).slots();
@@ -53,17 +54,24 @@ bool kvdbIsListedByOwner(const KvDbObjectId& id) {
   if (owner.isNull()) return !ownerId.isErased();
   if (const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(owner); !dictionary.isNull())
     return dictionary->has(id);
-  if (const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner); !table.isNull()) return table->has(id);
+  if (const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner); !table.isNull()) return kvdbIsListedIn(table, id);
   if (owner->extensionDictionary() == id) return true;
   KvObjectContainer* list = kvdbContainerOf(KvDbSystemInternals::getImpl(owner));
-  return list ? isMarker(id) || list->isListed(id) : OwnershipSearch(owner, id).isFound();
+  if (list) return isMarker(id) || list->isListed(id);
+  return s_pKnownOwners ? s_pKnownOwners->isOwned(owner, id) : kvdbOwnedIds(owner).contains(id);
 }
 
-bool kvdbIsOwnerOf(const KvDbObjectId& id, const KvDbObjectId& other) {
-  std::unordered_set<KvDbStub*> met; // owners in a damaged drawing can form a cycle
-  for (KvDbObjectId each = other; !each.isNull() && met.insert(each).second; each = each->ownerId())
+bool kvdbIsListedIn(const KvDbSymbolTable* table, const KvDbObjectId& record) {
+  if (!s_pKnownOwners) return table->has(record);
+  return s_pKnownOwners->isOwned(table, record) || table->getAt(KvDbSymUtil::getSymbolName(record)) == record;
+}
+
+bool kvdbMayBeOwnerOf(const KvDbObjectId& id, const KvDbObjectId& other) {
+  constexpr int kDeepest = 1000; // sound drawings have about ten levels
+  KvDbObjectId each = other;
+  for (int level = 0; level < kDeepest && !each.isNull(); ++level, each = each->ownerId())
     if (each == id) return true;
-  return false;
+  return !each.isNull();
 }
 
 void kvdbClaimListed(const KvDbObjectId& owner, const KvDbObjectId& id) {

@@ -3,14 +3,33 @@
 #pragma once
 
 #include "DbObjectId.h"
+#include <unordered_map>
+#include <unordered_set>
+
+class KvDbSymbolTable;
 
 // Whether it is one of the drawing's own tables, or its named-object dictionary. Their owner is null.
 bool kvdbBelongsToDrawing(const KvDbObjectId& id);
 // Whether the owner has the object in its list, or refers to it as its own. Returns true if the owner refuses to be
 // opened, and for the tables and the named-object dictionary, which belong to the drawing itself.
 bool kvdbIsListedByOwner(const KvDbObjectId& id);
+bool kvdbIsListedIn(const KvDbSymbolTable* table, const KvDbObjectId& record);
+// Audits ask about many objects of the same owner. While there is an object of this class, the two functions above
+// remember, for this thread, what they have read of a table or of an owner without a list.
+class KvDbKnownOwners {
+public:
+  KvDbKnownOwners();
+  ~KvDbKnownOwners();
+  KvDbKnownOwners(const KvDbKnownOwners&) = delete;
+  KvDbKnownOwners& operator=(const KvDbKnownOwners&) = delete;
+  bool isOwned(const KvDbObject* owner, const KvDbObjectId& id);
+
+private:
+  KvDbKnownOwners* const m_pOuter;
+  std::unordered_map<KvDbStub*, std::unordered_set<KvDbStub*>> m_owned;
+};
 // Whether the object is the owner of the other one, or of its owner, and so on. Also returns true for the object
-// itself.
-bool kvdbIsOwnerOf(const KvDbObjectId& id, const KvDbObjectId& other);
+// itself, and if the owners form a cycle or a chain that is too long to tell.
+bool kvdbMayBeOwnerOf(const KvDbObjectId& id, const KvDbObjectId& other);
 // Makes `owner`, which lists the object, its owner. A dictionary that was the owner before loses its entry.
 void kvdbClaimListed(const KvDbObjectId& owner, const KvDbObjectId& id);
