@@ -110,6 +110,9 @@ void outAndIn(benchmark::State& state) {
       const double back = secondsOf([&] {
         for (const KvDbObjectId& id : lines) id.safeOpenObject();
       });
+      for (const KvDb::MultiThreadedMode mode :
+           {KvDb::kMTRendering, KvDb::kSTMode}) // brings the other objects back, too
+        drawing->setMultiThreadedMode(mode);
       paging = std::min(paging, out + back);
       state.SetIterationTime(out + back);
     }
