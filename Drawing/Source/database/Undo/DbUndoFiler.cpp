@@ -24,6 +24,17 @@ void KvUndoStream::setBuffer(const KvSmartPtr<KvStreamBuf>& buffer) {
   m_pPages = stream && typeid(*stream) == typeid(InMemory) ? static_cast<InMemory*>(stream) : nullptr;
 }
 
+// In memory, some pages are kept for the next step: allocating them again can take longer than filling them.
+void KvUndoStream::clear() {
+  constexpr KvInt64 kKept = 1 << 20;
+  if (m_pPages && m_pPages->length() > kKept) {
+    m_pPages->seek(kKept, KvDb::kSeekFromStart);
+    m_pPages->truncate();
+  }
+  m_pBuffer->rewind();
+  if (!m_pPages) m_pBuffer->truncate();
+}
+
 bool kvdbIsDiffUndoEnabled() { return g_diffUndo.load(std::memory_order_relaxed); }
 void kvdbSetDiffUndoEnabled(bool enable) { g_diffUndo = enable; }
 
@@ -100,8 +111,7 @@ void KvDbUndoFilerImpl::dropCutRecord() {
 }
 
 void KvDbUndoFilerImpl::emptyStream() {
-  stream().buffer()->rewind();
-  stream().buffer()->truncate();
+  stream().clear();
   stream().takeFailure();
   m_lastRecord = -1;
   m_option = KvDbUndoController::kDefault;

@@ -16,6 +16,7 @@ public:
   using InMemory = KvRxObjectImpl<KvMemoryStreamImpl<KvStreamBuf>, KvStreamBuf>; // if the application has none
   const KvSmartPtr<KvStreamBuf>& buffer() const { return m_pBuffer; }
   void setBuffer(const KvSmartPtr<KvStreamBuf>& buffer);
+  void clear();
   bool takeFailure() { return std::exchange(m_hasFailed, false); }
 
   KvUInt64 tell() const { return m_pBuffer->tell(); }
