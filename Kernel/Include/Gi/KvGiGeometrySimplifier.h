@@ -15,6 +15,7 @@
 
 #include "KvGiDeviation.h"
 #include "KvGiGeometrySink.h"
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -76,7 +77,8 @@ private:
   Line outlineOfWideArc(const KvGiPolyline& polyline, KvUInt32 segment, const KvGeCircArc3d& arc,
                         const KvGeMatrix3d& transform) const;
   double heightOfChords(const KvGeEllipArc3d& arc) const;
-  std::vector<double> anglesOfChords(const KvGeEllipArc3d& arc, double band) const;
+  using Edge = std::function<KvGePoint3d(double angle)>;
+  std::vector<double> anglesOfChords(const KvGeEllipArc3d& arc, const std::vector<Edge>& edges) const;
   Line chordsOf(const KvGeEllipArc3d& arc) const;
 
   const KvGiBaseVectorizer* m_pDrawContext = nullptr;

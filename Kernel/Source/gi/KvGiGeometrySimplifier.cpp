@@ -147,24 +147,27 @@ double KvGiGeometrySimplifier::heightOfChords(const KvGeEllipArc3d& arc) const {
   return std::max(arc.a().length(), arc.b().length()) * std::min(std::abs(arc.endAng() - arc.startAng()), 2.0) / 1000;
 }
 
-// The angles at which the chords of an arc begin and end. Very large curves would need too many chords. They are only
-// drawn exactly as far as unbounded lines are drawn. `band` is how far from the arc something is drawn along it, as a
-// part of its radius.
-std::vector<double> KvGiGeometrySimplifier::anglesOfChords(const KvGeEllipArc3d& arc, double band) const {
-  const double height = heightOfChords(arc), radii = arc.a().length() + arc.b().length();
+// The angles at which the chords of the edges begin and end. `arc` bends at least as much as each edge. Very large
+// curves would need too many chords. They are only drawn exactly as far as unbounded lines are drawn.
+std::vector<double> KvGiGeometrySimplifier::anglesOfChords(const KvGeEllipArc3d& arc,
+                                                           const std::vector<Edge>& edges) const {
+  const double height = heightOfChords(arc);
   KvArray<KvGePoint3d> points;
   arc.getSamplePoints(height, points);
   const KvUInt32 count = points.size() - 1;
   const double step = (arc.endAng() - arc.startAng()) / count;
-  const double bow = radii * (1 - std::cos(step / 2)); // at least that of each chord
-  const bool isExact = points.size() < KvGeEllipArc3d::kMostSamplePoints || bow <= height;
+  const auto isSeenAndTooHigh = [&](const Edge& edge, double start) {
+    const KvGeLineSeg2d chord(edge(start).convert2d(), edge(start + step).convert2d());
+    const double bow = chord.distanceTo(edge(start + step / 2).convert2d());
+    return bow > height && chord.distanceTo(m_reachCenter.convert2d()) <= m_reach + bow;
+  };
   std::vector<double> angles;
   for (KvUInt32 i = 0; i < count; ++i) {
     const double start = arc.startAng() + step * i;
     angles.push_back(start);
-    if (isExact) continue;
-    const KvGeLineSeg2d chord(points[i].convert2d(), points[i + 1].convert2d());
-    if (chord.distanceTo(m_reachCenter.convert2d()) > m_reach + bow + radii * band) continue;
+    if (points.size() < KvGeEllipArc3d::kMostSamplePoints ||
+        std::ranges::none_of(edges, [&](const Edge& edge) { return isSeenAndTooHigh(edge, start); }))
+      continue;
     KvArray<KvGePoint3d> finer;
     KvGeEllipArc3d(arc.center(), arc.a(), arc.b(), start, start + step).getSamplePoints(height, finer);
     for (KvUInt32 k = 1; k + 1 < finer.size(); ++k) angles.push_back(start + step * k / (finer.size() - 1));
@@ -178,7 +181,8 @@ KvGiGeometrySimplifier::Line KvGiGeometrySimplifier::chordsOf(const KvGeEllipArc
   arc.getSamplePoints(heightOfChords(arc), points);
   if (points.size() < KvGeEllipArc3d::kMostSamplePoints) return {points.begin(), points.end()};
   Line line;
-  for (const double angle : anglesOfChords(arc, 0)) line.push_back(arc.evalPoint(angle));
+  for (const double angle : anglesOfChords(arc, {[&](double at) { return arc.evalPoint(at); }}))
+    line.push_back(arc.evalPoint(angle));
   line.back() = points.last();
   return line;
 }
@@ -235,14 +239,20 @@ KvGiGeometrySimplifier::Line KvGiGeometrySimplifier::outlineOfWideArc(const KvGi
   const double change = vertex.endWidth - vertex.startWidth;
   const double outside = std::max(vertex.startWidth, vertex.endWidth) / 2 + std::abs(change) / arc.endAng();
   const double size = 1 + outside / arc.radius();
-  const KvGeEllipArc3d edge(arc.center(), middle.a() * size, middle.b() * size, middle.startAng(), middle.endAng());
+  const KvGeEllipArc3d outermost(arc.center(), middle.a() * size, middle.b() * size, middle.startAng(),
+                                 middle.endAng());
+  const auto edge = [&](double side) {
+    return [&, side](double angle) {
+      const KvGePoint3d point = middle.evalPoint(angle);
+      const KvGeVector3d outwards = (point - arc.center()).normal(KvGeContext::gZeroTol);
+      return transform * (point + outwards * (side * (vertex.startWidth + change * angle / arc.endAng()) / 2));
+    };
+  };
+  const auto outer = edge(1), inner = edge(-1);
   Line left, right;
-  for (const double angle : anglesOfChords(KvGeEllipArc3d(edge).transformBy(transform), 2 * (size - 1) / size)) {
-    const KvGePoint3d point = middle.evalPoint(angle);
-    const KvGeVector3d across = (point - arc.center()).normal(KvGeContext::gZeroTol) *
-                                ((vertex.startWidth + change * angle / arc.endAng()) / 2);
-    left.push_back(transform * (point + across));
-    right.push_back(transform * (point - across));
+  for (const double angle : anglesOfChords(KvGeEllipArc3d(outermost).transformBy(transform), {outer, inner})) {
+    left.push_back(outer(angle));
+    right.push_back(inner(angle));
   }
   left.insert(left.end(), right.rbegin(), right.rend());
   return left;

@@ -240,7 +240,8 @@ TEST_F(Simplifier, drawsBothEdgesOfWideArcsExactly) {
     double radius, startWidth, endWidth, reach;
   } cases[] = {{"very large", 1e8, 100, 100, 1000},
                {"as wide as a disk", 1000, 2000, 2000, 1e6},
-               {"wider and wider", 1000, 10, 1500, 1e6}};
+               {"wider and wider", 1000, 10, 1500, 1e6},
+               {"absurdly wide", 1, 1e12, 1e12, 1000}};
   for (const auto& c : cases) {
     Recorder recorder;
     recorder.setDeviation(&halfAPixel);
