@@ -122,8 +122,9 @@ KvDbObjectId KvDbBlockTableRecord::appendKvDbEntity(KvDbEntity* entity) {
   const KvDbObjectId id = impl->append(entity);
   Impl::recordAppend(this, Impl::kUndoAppended, id,
                      hasAttributeDefinitions() || kvdbIsOfDwgClass(entity->isA(), kAttributeDefinitionClass));
-  // not only when the block is closed, which a transaction delays
-  if (isLayout() && !id.isNull() && entity->isKindOf(KvDbViewport::desc()) && !impl->isLoading())
+  // Not only when the block is closed, which a transaction delays. After a load, kvAdjustLayouts lists all viewports.
+  if (isLayout() && !id.isNull() && entity->isKindOf(KvDbViewport::desc()) &&
+      !KvDbDatabaseState::getImpl(database())->isDatabaseLoading())
     KvDbLayoutImpl::onViewportAdded(static_cast<KvDbViewport*>(entity));
   return id;
 }

@@ -12,13 +12,9 @@ KvDbObjectId KvDbStubExt::ownerId() const { return owner(); }
 void KvDbStubExt::setOwnerId(KvDbObjectId owner) { setOwner(owner); }
 
 bool KvDbStubExt::isObjectEffectivelyErased() const {
-  const KvDbStub* behind = this; // advances at half speed to detect cycles, which damaged files can contain
-  bool step = false;
-  for (const KvDbStub* stub = this; stub; step = !step) {
+  constexpr int kMostOwners = 1000; // damaged drawings can have longer chains, and cycles
+  const KvDbStub* stub = this;
+  for (int level = 0; stub && level < kMostOwners; ++level, stub = stub->owner())
     if (!static_cast<const KvDbStubExt*>(stub)->getObjectPtr() || stub->flags(kErasedMask)) return true;
-    stub = stub->owner();
-    if (step) behind = behind->owner();
-    if (stub == behind) return false;
-  }
   return false;
 }

@@ -1,5 +1,6 @@
 #include "DbSymbolTableImpl.h"
 
+#include "Database/DbDatabaseState.h"
 #include "Database/DbMutexPool.h"
 #include "DbDatabase.h"
 #include "OwnerListing.h"
@@ -174,7 +175,9 @@ KvDbObjectId KvDbSymbolTableImpl::add(KvDbSymbolTable* table, KvDbSymbolTableRec
 
 KvDbObjectId KvDbSymbolTableImpl::addUnchecked(KvDbSymbolTable* table, KvDbSymbolTableRecord* record) {
   table->assertWriteEnabled(false, true);
-  const bool mayBeHere = record->isDBRO() && record->ownerId() == objectId();
+  // A file has each record once, and may have thousands with one name.
+  const bool isLoading = KvDbDatabaseState::getImpl(database())->isDatabaseLoading();
+  const bool mayBeHere = !isLoading && record->isDBRO() && record->ownerId() == objectId();
   if (mayBeHere && getIndexById(record->objectId()) >= 0) return record->objectId();
   adopt(record);
   append(table, record->objectId());
