@@ -172,6 +172,7 @@ private:
     KvDwgByteReader in(head, part);
     in.require(in.u32() == kind);
     const KvUInt32 size = in.u32(), packedSize = in.u32();
+    in.require(size <= fileSize()); // each page takes more room in the file than in the maps
     KvDwgBytes content;
     in.require(kvDwgUnpack(fromFile(place + kSystemHeadSize, packedSize, part), size, content));
     return content;

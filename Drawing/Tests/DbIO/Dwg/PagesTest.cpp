@@ -113,6 +113,10 @@ TEST_F(DwgPages, aSmallFileHasNoHugeSections) {
   EXPECT_EQ(usual.open()->size(kObjects), 5000 * kPageSize);
   huge.add(kObjects, 50'000, 0x80);
   EXPECT_THROW(huge.open(), KvError_DwgDamaged);
+  FileOfMaps hasHugeMap;
+  hasHugeMap.add(kObjects, 1, 0x80);
+  hasHugeMap.sections.resize(100'000); // which are empty
+  EXPECT_THROW(hasHugeMap.open(), KvError_DwgDamaged);
 }
 
 } // namespace
