@@ -96,13 +96,15 @@ private:
     m_pieces.append(shown);
   }
 
-  // A reference that would be sheared is replaced by its contents, and its attributes by texts.
+  // A reference that would be sheared is replaced by its contents, and its attributes by texts. The contents of an xref
+  // belong to another drawing, so that this one could not take them.
   bool addNested(const KvDbBlockReference* nested, const KvGeMatrix3d& matrix) {
     const KvDbBlockReferenceImpl* impl = implOf<KvDbBlockReferenceImpl>(nested);
     if (KvDbEntityPtr copy; impl->getTransformedCopy(nested, matrix, copy) == eOk) return addCopy(copy, nested);
     const KvDbBlockTableRecordPtr block = impl->getBlock();
     const KvUInt32 first = m_pieces.size();
-    if (block.isNull() || !block->explodable() || !addContents(nested, matrix)) return false;
+    if (block.isNull() || !block->explodable() || block->xrefStatus() != KvDb::kXrfNotAnXref) return false;
+    if (!addContents(nested, matrix)) return false;
     impl->forEachCell(KvDbBlockReferenceImpl::kAllCells, [&](const KvGeVector3d& offset) {
       const KvGeMatrix3d inCell = matrix * KvGeMatrix3d::translation(offset);
       const KvUInt32 numBefore = m_pieces.size();

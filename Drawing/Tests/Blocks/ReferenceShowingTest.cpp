@@ -8,6 +8,7 @@
 #include "Gi/KvGiFastExtCalc.h"
 #include "GiContextForDbDatabase.h"
 #include "TestReferences.h"
+#include "XRefMan.h"
 
 using Matrix = KvGeMatrix3d;
 
@@ -172,6 +173,10 @@ TEST_F(ShownReferences, explodeIntoMovedCopiesAllOrNone) {
     EXPECT_EQ(piece->visibility(), KvDb::kInvisible);
     EXPECT_FALSE(piece->isDBRO());
   }
+
+  inWall->setBlockTableRecord(KvDbXRefManExt::addNewXRefDefBlock(database, L"site.dwg", L"Site")->objectId());
+  EXPECT_EQ(exploded(reference, pieces), "refused ") << "the contents of an xref belong to another drawing";
+  inWall->setBlockTableRecord(door);
 
   addLine(wall, {}, {1, 1, 1});
   block(door)->setExplodable(false);
