@@ -1,7 +1,7 @@
-// Random work with all subjects at once: clips, annotation scales, layer states, xrefs, editing in place, selection and
-// layouts, while windows are open, objects leave memory, and the drawing is saved. Afterwards an audit finds nothing,
-// the saved files load equal, and undoing everything restores the drawing. KV_TOGETHER_ROUNDS sets the number of
-// rounds, for longer runs, and KV_TOGETHER_FIRST the first seed.
+// Random work with all subjects at once: clips, exploding, annotation scales, layer states, xrefs, editing in place,
+// selection and layouts, while windows are open, objects leave memory, and the drawing is saved. Afterwards an audit
+// finds nothing, the saved files load equal, and undoing everything restores the drawing. KV_TOGETHER_ROUNDS sets the
+// number of rounds, for longer runs, and KV_TOGETHER_FIRST the first seed.
 #include "FromEnvironment.h"
 #include "ApLongTransactions.h"
 #include "DbAnnotationScale.h"
@@ -21,6 +21,7 @@
 #include "DbSymUtl.h"
 #include "DbText.h"
 #include "DbUtils.h"
+#include "DbViewTable.h"
 #include "DbViewport.h"
 #include "PagesInMemory.h"
 #include "RealDrawings.h"
@@ -110,10 +111,23 @@ protected:
     }
     default:
       const KvDbBlockReferencePtr placed = add<KvDbBlockReference>(block);
-      placed->setBlockTableRecord(door);
+      const KvDbObjectId shown = chance() ? door : room;
+      placed->setBlockTableRecord(shown);
       placed->setPosition(point());
-      KvDbUtils::appendAttributeToBlockRef(placed, door);
+      if (upTo(4) == 0) placed->setScaleFactors({1, 2, 1}); // shears the door in the room
+      KvDbUtils::appendAttributeToBlockRef(placed, shown);
     }
+  }
+  void explode() {
+    const std::vector<KvDbObjectId> references = allIn<KvDbBlockReference>(model());
+    if (references.empty()) return;
+    const auto reference = openAs<KvDbBlockReference>(any(references));
+    const auto space = openAs<KvDbBlockTableRecord>(model());
+    KvArray<KvRxObjectPtr> pieces;
+    if (openAs<KvDbBlockTableRecord>(reference->blockTableRecord(), KvDb::kForRead)->isFromExternalReference()) return;
+    if (chance() ? reference->explodeToBlock(space) != eOk : reference->explode(pieces) != eOk) return;
+    for (const KvDbEntityPtr piece : std::as_const(pieces)) space->appendKvDbEntity(piece);
+    (void)reference->erase();
   }
   void changeClips() {
     const std::vector<KvDbObjectId> references = allIn<KvDbBlockReference>(model());
@@ -140,12 +154,13 @@ protected:
     const auto layer = openAs<KvDbLayerTableRecord>(any(layers));
     KvDbLayerStateManager* const states = drawing->getLayerStateManager();
     const KvChar* const state = chance() ? L"Night" : L"Day";
-    switch (upTo(6)) {
+    switch (upTo(7)) {
     case 0: return (void)states->saveLayerState(state, KvDbLayerStateManager::kMaskAll);
     case 1: return (void)states->restoreLayerState(state);
     case 2: return (void)states->deleteLayerState(state);
-    case 3: return layer->setIsOff(chance());
-    case 4: return (void)layer->setIsFrozen(chance()); // refused for the current one
+    case 3: return (void)states->renameLayerState(state, L"Night"); // a named view follows
+    case 4: return layer->setIsOff(chance());
+    case 5: return (void)layer->setIsFrozen(chance()); // refused for the current one
     default: return layer->setColorIndex(static_cast<KvUInt16>(1 + upTo(250)));
     }
   }
@@ -202,9 +217,9 @@ protected:
   }
   void change() {
     using Change = void (Together::*)();
-    constexpr Change kChanges[] = {&Together::changeShapes,   &Together::changeClips,  &Together::changeScales,
-                                   &Together::changeLayers,   &Together::changeXrefs,  &Together::editInPlace,
-                                   &Together::changeSelected, &Together::changeLayouts};
+    constexpr Change kChanges[] = {&Together::changeShapes,   &Together::changeClips,   &Together::changeScales,
+                                   &Together::changeLayers,   &Together::changeXrefs,   &Together::editInPlace,
+                                   &Together::changeSelected, &Together::changeLayouts, &Together::explode};
     const int kind = upTo(static_cast<int>(std::size(kChanges)) + 2);
     (this->*kChanges[kind < static_cast<int>(std::size(kChanges)) ? kind : 0])();
   }
@@ -279,6 +294,13 @@ protected:
       drawing = make();
       layers = {drawing->getLayerZeroId(), addLayer(L"Walls"), addLayer(L"Pipes")};
       door = addDoor();
+      room = addRoom();
+      const KvDbViewTableRecordPtr view = KvDbViewTableRecord::createObject();
+      view->setName(L"A view of this test");
+      view->setVisualStyle(
+          openAs<KvDbDictionary>(drawing->getVisualStyleDictionaryId(true))->getAt(L"2dWireframe")); // as in files
+      openAs<KvDbSymbolTable>(drawing->getViewTableId())->add(view);
+      view->setLayerState(L"Day");
       drawing->setCurrentLayout(drawing->findActiveLayout(false)); // gives the sheet its overall viewport
       drawing->clearUndo();
       work(steps, isNew);
@@ -296,11 +318,24 @@ protected:
     return id;
   }
 
+  KvDbObjectId addRoom() {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
+    block->setName(L"A room of this test");
+    const KvDbObjectId id = openAs<KvDbBlockTable>(drawing->getBlockTableId())->add(block);
+    const KvDbBlockReferencePtr inside = add<KvDbBlockReference>(id);
+    inside->setBlockTableRecord(door);
+    inside->setRotation(0.5);
+    const KvDbSpatialFilterPtr clip = KvDbSpatialFilter::createObject();
+    KvDbIndexFilterManager::addFilter(inside, clip);
+    clip->setDefinition({{-1, -1}, {50, 100}}, KvGeVector3d::kZAxis);
+    return id;
+  }
+
   KvStaticRxObject<WithPages<HostServices>> services;
   KvDbDatabasePtr drawing;
   std::mt19937 random;
   std::vector<KvDbObjectId> layers;
-  KvDbObjectId door;
+  KvDbObjectId door, room;
 
 private:
   const std::filesystem::path m_folder;
