@@ -12,6 +12,7 @@ std::optional<KvGeCircArc3d> KvGiPolyline::arcOf(KvUInt32 segment) const {
   const KvGeVector3d chord = endOf(segment) - start, left(-chord.y, chord.x, 0);
   if (chord.isZeroLength(KvGeContext::gZeroTol)) return {};
   const KvGeVector3d toCenter = chord / 2 + left * ((1 / bulge - bulge) / 4);
+  if (!std::isfinite(toCenter.length())) return {};
   return KvGeCircArc3d(start + toCenter, {0, 0, bulge > 0 ? 1.0 : -1.0}, -toCenter, toCenter.length(), 0,
                        4 * std::atan(std::abs(bulge)));
 }

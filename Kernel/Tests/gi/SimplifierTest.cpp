@@ -90,6 +90,7 @@ const Drawer drawSquare = [](auto&, auto& g) { g.polygon(4, square); };
 
 TEST_F(Simplifier, reducesShapesUnderTurnedAndMirroredTransforms) {
   const KvGiPolyline::Vertex door[] = {{{0, 0}}, {{10, 0}, 1}, {{0, 0}, 0, 2, 2}};
+  const KvGiPolyline::Vertex endless[] = {{{0, 0}, 1e308}, {{10, 0}}};
   const KvGiPolyline::Vertex arrow[] = {{{0, 0}, 0, 0, 4}, {{10, 0}}};
   const KvGiPolyline::Vertex ring[] = {{{-5, 0}, 1, 2, 2}, {{5, 0}, 1, 2, 2}};
   const KvInt32 frame[] = {4, 0, 1, 2, 3, -4, 4, 5, 6, 7};
@@ -139,6 +140,11 @@ TEST_F(Simplifier, reducesShapesUnderTurnedAndMirroredTransforms) {
          g.pline({{door, 3}, false, kZ, 0});
        },
        1, 0, 10 + 5 * kPi, 0},
+      {"bulge without a finite radius",
+       [&](auto&, auto& g) {
+         g.pline({endless, false, kZ, 0});
+       },
+       1, 0, 10, 0},
       {"wide ring",
        [&](auto&, auto& g) {
          g.pline({ring, true, kZ, 0});
