@@ -7,6 +7,8 @@
 #include "KvBlocks.h"
 #include "KvRxDefs.h"
 #include <memory>
+#include <utility>
+#include <vector>
 
 class KvDbFilerController;
 class KvDbObject;
@@ -46,14 +48,13 @@ public:
   // of KvDbFilerController::loadObject; if that is not eOk, the object is read when it is needed.
   KvResult loadObject(KvDbFilerController* controller, int thread);
 
-  // What a worker has read, for the loader: the object with its id, its owner, and the place of its references in the
-  // list of the worker.
+  // What a worker has read, for the loader.
   struct Read {
-    KvSmartPtr<KvDbObject> object;
+    KvSmartPtr<KvDbObject> object; // has its id
     KvDbObjectId owner;
-    KvUInt32 firstReference = 0;
-    KvUInt32 flags = 0; // kErased if the object has erased itself; the final flags of the stub if it is complete
-    KvUInt16 numReferences = 0, length = 0, type = 0, thread = 0; // `length` and `type` are those of the file record
+    std::vector<std::pair<KvDbObjectId, KvDb::ReferenceType>> references; // in the order of the file
+    KvUInt32 flags;        // kErased if the object has erased itself; the final flags of the stub if it is complete
+    KvUInt16 length, type; // of the file record
   };
   std::unique_ptr<Read> read; // null until a worker has read the object
 

@@ -87,7 +87,7 @@ KvDbObjectId KvDwgFileReader::nextReference(unsigned& code) {
 
 void KvDwgFileReader::addReference(KvDbObjectId id, KvDb::ReferenceType kind) {
   if (!m_pList) return m_controller.addReference(id, kind);
-  // All that has been marked before the workers started stays marked.
+  // While workers read, marks are only added.
   if (kind == KvDb::kSoftPointerRef || id.isNull() || (kind == KvDb::kHardPointerRef && id->flags(kReferencedMark)))
     return;
   m_pList->emplace_back(id, kind);

@@ -125,6 +125,7 @@ void KvDwgLoader::leaveOnDisk(const KvDwgObjectMap& map) {
   KvHandleTree::Filling ids(KvDbDatabaseState::getImpl(database())->handleTree());
   for (const auto& [handle, place] : map) { // new objects get handles above all existing ids
     const KvDbObjectId id = ids.createObjectId(database(), handle);
+    if (id.isNull()) throw std::bad_alloc(); // the factory of the application has returned none
     if (id.isValid()) throw KvError_WithId(eDuplicateKey, id, KvString());
     id->setObject(newResolver(id, place));
     id->setFlags(kObjectLeftOnDisk, kObjectLeftOnDisk);
@@ -159,17 +160,9 @@ void KvDwgLoader::readForWorkers() {
 // Reads all objects that have an owner and discards the others.
 void KvDwgLoader::readAllOwned() {
   if (!getAuditInfo()) readForWorkers();
-  if (useMTEngine()) {
-    readWithThreads(nullptr, nullptr);
-    for (const KvDwgWorkers::Stored& stored : m_pWorkers->stored()) {
-      m_bytesRead += stored.bytes;
-      m_owners.insert(m_owners.end(), stored.owners.begin(), stored.owners.end());
-      for (size_t i = 0; i < stored.objects; ++i) pmMeterProgress();
-    }
-  }
+  if (useMTEngine()) readWithThreads(nullptr, nullptr);
   // The rest of a partially opened drawing can be read again after an error, which needs the list of readListedObjects.
   useMTEngine() && !isPartiallyOpened() ? adoptListedObjects() : readListedObjects();
-  m_pWorkers.release();
   if (m_pRecovery) m_pRecovery->placeOrphans();
   // In this order, damage is reported alike for any number of threads.
   std::ranges::sort(m_owners, {}, [](const KvDbObjectId& id) { return KvUInt64(id.getNonForwardedHandle()); });
@@ -235,21 +228,19 @@ KvDbObjectPtr KvDwgLoader::loadObjectAt(KvUInt64 offset) {
 }
 
 KvResult KvDwgLoader::loadObject(KvDbObjectPtr& object, const KvRxObject* resolver, int thread) {
-  if (auto* own = dynamic_cast<const KvObjMTLoadResolver*>(resolver); own && m_pWorkers.get()) {
-    auto& shared = const_cast<KvObjMTLoadResolver&>(*own);
-    if (thread >= 0) return m_pWorkers->readObject(shared, thread);
-    if (shared.read) {
-      const KvDbObjectId id = shared.id();
-      if (KvDbDatabaseState::getImpl(database())->isDatabaseLoading())
-        adopt(shared);
-      else
-        readLater([&] { adopt(shared); });
-      object = objectOf(id);
-      return eOk;
-    }
+  auto* shared = const_cast<KvObjMTLoadResolver*>(dynamic_cast<const KvObjMTLoadResolver*>(resolver));
+  if (thread >= 0) return shared && m_pWorkers.get() ? m_pWorkers->readObject(*shared, thread) : eNotApplicable;
+  if (shared && shared->read) {
+    const KvDbObjectId id = shared->id();
+    if (KvDbDatabaseState::getImpl(database())->isDatabaseLoading())
+      adopt(*shared);
+    else
+      readLater([&] { adopt(*shared); });
+    object = objectOf(id);
+    return eOk;
   }
   const auto* own = dynamic_cast<const KvObjLoadResolver*>(resolver);
-  if (!own || thread >= 0) return eNotApplicable;
+  if (!own) return eNotApplicable;
   const KvScopedValue again(m_placeReadAgain, own->restoresMore() ? own->offset() : 0);
   object = loadObjectAt(own->offset());
   return eOk;
@@ -398,6 +389,12 @@ void KvDwgLoader::endMTLoading() {
   database()->setMultiThreadedMode(KvDb::kSTMode);
   setMTMode(false);
   m_sheetOfTheFile.reset();
+  const KvSmartPtr<KvDwgWorkers> workers = std::exchange(m_pWorkers, {});
+  for (const KvDwgWorkers::Stored& stored : workers->stored()) {
+    m_bytesRead += stored.bytes;
+    m_owners.insert(m_owners.end(), stored.owners.begin(), stored.owners.end());
+    for (size_t i = 0; i < stored.objects; ++i) pmMeterProgress();
+  }
 }
 
 // Like readListedObjects, but does not ask the resolvers for objects that the workers have read. The other threads have
@@ -436,7 +433,7 @@ void KvDwgLoader::adopt(KvObjMTLoadResolver& resolver) {
   const bool isComplete = read.flags & kComposedMark;
   isComplete ? id->setObject(object) : id->bindObject(object);
   id->setOwnerId(read.owner);
-  m_pWorkers->eachReference(read, [this](const KvDbObjectId& to, KvDb::ReferenceType kind) { addReference(to, kind); });
+  for (const auto& [to, kind] : read.references) addReference(to, kind);
   if (isComplete) {
     id->setFlags(read.flags, read.flags | kObjectLoading | kErasedMask);
     noteRecord(id, read.length);

@@ -76,7 +76,7 @@ private:
   std::unique_ptr<KvDwgRecovery> m_pRecovery; // null unless the drawing is being recovered
   bool m_hasVariables = false;
   KvUInt64 m_lastHandle = 0;
-  KvSmartPtr<KvDwgWorkers> m_pWorkers;                     // null unless several threads read objects
+  KvSmartPtr<KvDwgWorkers> m_pWorkers;                     // null unless several threads are reading objects
   std::vector<std::unique_ptr<KvDwgFileReader>> m_readers; // one for each level: reading an object may open others
   size_t m_depth = 0;
   std::vector<KvDbObjectId> m_owners; // owners of the objects that have been read, to be checked for cycles

@@ -27,10 +27,11 @@ size_t portionOf(size_t objects, int threads) {
 } // namespace
 
 struct KvDwgWorkers::Worker {
-  Worker(KvDbFilerController& loader, const KvDwgContainer& shared, KvUInt64 lastHandle, KvDwgReferences& references)
+  Worker(KvDbFilerController& loader, const KvDwgContainer& shared, KvUInt64 lastHandle)
       : container(shared.newReader()), reader(loader, lastHandle, &references),
         ids(KvDbSystemInternals::getImpl(loader.database())->drawingIds()) {}
   std::unique_ptr<KvDwgContainer> container;
+  KvDwgReferences references; // of the object that is being read
   KvDwgFileReader reader;
   KvDrawingIds::Supply ids;
   Stored stored;
@@ -40,10 +41,7 @@ KvDwgWorkers::KvDwgWorkers(KvDwgLoader& loader, const KvDwgContainer& container,
                            std::deque<KvDbObjectId> objects, KvMTLoadReactor* reactor)
     : m_loader(loader), m_objects(std::move(objects)), m_portion(portionOf(m_objects.size(), threads)),
       m_pReactor(reactor) {
-  for (int i = 0; i < threads; ++i) {
-    m_references.push_back(std::make_unique<KvDwgReferences>());
-    m_workers.push_back(std::make_unique<Worker>(loader, container, lastHandle, *m_references.back()));
-  }
+  for (int i = 0; i < threads; ++i) m_workers.push_back(std::make_unique<Worker>(loader, container, lastHandle));
 }
 
 KvDwgWorkers::~KvDwgWorkers() = default;
@@ -57,15 +55,15 @@ void KvDwgWorkers::apcEntryPoint(KvInt64 thread) {
       if (std::uncaught_exceptions() > exceptions) work.m_isEnding = true;
     }
   } ending{*this};
+  Worker& worker = *m_workers[static_cast<size_t>(thread)];
   for (size_t start; (start = m_next.fetch_add(m_portion)) < m_objects.size();) {
     if (m_pReactor && m_pReactor->shouldInterrupt()) throw KvError(eVetoed);
     for (size_t i = start; i < std::min(start + m_portion, m_objects.size()) && !m_isEnding; ++i) {
       KvObjMTLoadResolver* resolver = resolverOf(m_objects[i]);
-      std::optional<Read> object = resolver ? read(*resolver, static_cast<int>(thread)) : std::nullopt;
+      std::optional<Read> object = resolver ? read(*resolver, worker) : std::nullopt;
       if (!object) continue;
       if (m_pReactor) tellReactor(m_objects[i], object->object);
-      if (!store(m_objects[i], *object, *m_workers[static_cast<size_t>(thread)]))
-        resolver->read = std::make_unique<Read>(std::move(*object));
+      if (!store(m_objects[i], *object, worker)) resolver->read = std::make_unique<Read>(std::move(*object));
     }
   }
 }
@@ -79,14 +77,11 @@ void KvDwgWorkers::tellReactor(const KvDbObjectId& id, const KvDbObject* object)
 
 // Stores the object in its stub if the loading thread would only do the same: if it is complete, owns no others, and an
 // object that has already been read owns it. Its resolver ends then. Otherwise returns false.
-bool KvDwgWorkers::store(KvDbObjectId id, Read& read, Worker& worker) {
-  if (!(read.flags & kComposedMark) || !id->flags(kOwnedMark)) return false;
-  KvDwgReferences& references = *m_references[read.thread];
-  const auto first = references.begin() + read.firstReference;
-  if (std::any_of(first, references.end(), [](const auto& to) { return to.second != KvDb::kHardPointerRef; }))
+bool KvDwgWorkers::store(KvDbObjectId id, Read& read, Worker& worker) const {
+  const auto isPointer = [](const auto& to) { return to.second == KvDb::kHardPointerRef; };
+  if (!(read.flags & kComposedMark) || !id->flags(kOwnedMark) || !std::ranges::all_of(read.references, isPointer))
     return false;
-  for (auto to = first; to != references.end(); ++to) m_loader.addReference(to->first, to->second);
-  references.erase(first, references.end());
+  for (const auto& [to, kind] : read.references) m_loader.addReference(to, kind);
   id->setOwnerId(read.owner);
   id->setObject(read.object);
   id->setFlags(read.flags, read.flags | kObjectLeftOnDisk);
@@ -117,17 +112,15 @@ KvUInt32 KvDwgWorkers::complete(KvDbObject* object, KvUInt16 type, const KvDbWor
 }
 
 KvResult KvDwgWorkers::readObject(KvObjMTLoadResolver& resolver, int thread) {
-  std::optional<Read> object = read(resolver, thread);
+  std::optional<Read> object = read(resolver, *m_workers[static_cast<size_t>(thread)]);
   if (!object) return eNotHandled;
   resolver.read = std::make_unique<Read>(std::move(*object));
   return eOk;
 }
 
 // Returns nothing if the object is left for the loading thread.
-std::optional<KvObjMTLoadResolver::Read> KvDwgWorkers::read(const KvObjMTLoadResolver& resolver, int thread) {
-  Worker& worker = *m_workers[static_cast<size_t>(thread)];
-  KvDwgReferences& references = *m_references[static_cast<size_t>(thread)];
-  const size_t firstReference = references.size();
+std::optional<KvObjMTLoadResolver::Read> KvDwgWorkers::read(const KvObjMTLoadResolver& resolver, Worker& worker) const {
+  worker.references.clear();
   const KvDbObjectId id = resolver.id();
   const KvDbWorkerReading reading;
   KvDbObjectPtr object;
@@ -157,17 +150,9 @@ std::optional<KvObjMTLoadResolver::Read> KvDwgWorkers::read(const KvObjMTLoadRes
   const KvDbObjectId owner = id->ownerId(); // reading has set it
   id->setOwnerId(KvDbObjectId());
   if (reading.hasBeenRefused() || (result != eOk && result != eWasErased)) {
-    references.resize(firstReference);
     if (!object.isNull()) KvDbStubExt::dismissObject(object);
     return {};
   }
   const KvUInt32 flags = result == eWasErased ? KvUInt32(kErased) : complete(object, type, reading);
-  return Read{std::move(object),
-              owner,
-              static_cast<KvUInt32>(firstReference),
-              flags,
-              static_cast<KvUInt16>(references.size() - firstReference),
-              static_cast<KvUInt16>(length),
-              type,
-              static_cast<KvUInt16>(thread)};
+  return Read{std::move(object), owner, worker.references, flags, static_cast<KvUInt16>(length), type};
 }

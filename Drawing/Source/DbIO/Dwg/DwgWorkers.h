@@ -52,18 +52,11 @@ public:
   };
   std::vector<Stored> stored() const;
 
-  // Calls `use` for each reference of an object that was read, in the order of the file.
-  template<class Use> void eachReference(const KvObjMTLoadResolver::Read& read, Use use) const {
-    const KvDwgReferences& all = *m_references[read.thread];
-    for (KvUInt32 i = 0; i < read.numReferences; ++i)
-      use(all[read.firstReference + i].first, all[read.firstReference + i].second);
-  }
-
 private:
   struct Worker;
   using Read = KvObjMTLoadResolver::Read;
-  std::optional<Read> read(const KvObjMTLoadResolver& resolver, int thread);
-  bool store(KvDbObjectId id, Read& read, Worker& worker);
+  std::optional<Read> read(const KvObjMTLoadResolver& resolver, Worker& worker) const;
+  bool store(KvDbObjectId id, Read& read, Worker& worker) const;
   KvUInt32 complete(KvDbObject* object, KvUInt16 type, const KvDbWorkerReading& reading) const;
   void tellReactor(const KvDbObjectId& id, const KvDbObject* object) const;
 
@@ -73,6 +66,5 @@ private:
   std::atomic<size_t> m_next{0};
   std::atomic<bool> m_isEnding{false}; // a worker has thrown
   std::vector<std::unique_ptr<Worker>> m_workers;
-  std::vector<std::unique_ptr<KvDwgReferences>> m_references;
   KvMTLoadReactor* m_pReactor;
 };

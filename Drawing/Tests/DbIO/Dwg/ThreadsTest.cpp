@@ -50,6 +50,20 @@ TEST_F(DwgThreads, leaveNothingPinnedWhenOneThrows) {
   EXPECT_EQ(pinned, 0);
 }
 
+TEST_F(DwgThreads, mayContinueWhatOthersHaveBegun) {
+  struct Interruption : KvMTLoadReactor {
+    void insertDetected(KvDbObjectId) override { throw KvError(eVetoed); }
+  } interruption;
+  const std::string bytes = file();
+  const DrawingImage whole(read(bytes));
+  const KvDbDatabasePtr drawing = readPartially(bytes);
+  KvDbFilerController* loader = KvDbDatabaseState::getImpl(drawing)->filerController();
+  loader->setUseMTEngine(1);
+  EXPECT_THROW(loader->loadDrawingMT(nullptr, &interruption), KvError);
+  loader->loadDrawingMT(openAs<KvDbBlockTableRecord>(in(drawing, door))->newIterator(), nullptr);
+  EXPECT_TRUE(sameDrawings(whole, DrawingImage(drawing)));
+}
+
 TEST_F(DwgThreads, tellAReactorOfBlockReferencesAndStopWhenItAsks) {
   struct Reactor : KvMTLoadReactor {
     bool shouldInterrupt() override { return stops; }
