@@ -21,6 +21,7 @@
 #include "Scales/DbDrawingScales.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "Variables/DbDrawingSettings.h"
+#include <algorithm>
 
 bool kvdbIsAnnotationCompositionDisabled() {
   const KvSmartPtr<KvRxDictionary> registry = kvrxSysRegistry();
@@ -188,7 +189,11 @@ void kvdbComposeListedObject(KvDbObject* object) {
 
 void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing) {
   if (kvdbIsAnnotationCompositionDisabled()) return;
-  for (const KvDbObjectId& id : std::set(KvDbFileFacts::of(drawing).recomposeSet())) // which becomes shorter
+  const std::set<KvDbObjectId>& listed = KvDbFileFacts::of(drawing).recomposeSet(); // which becomes shorter
+  std::vector<KvDbObjectId> ids(listed.begin(), listed.end());
+  // The set is in the order of addresses in memory, but new objects should get the same handles in every load.
+  std::ranges::sort(ids, {}, [](const KvDbObjectId& id) { return KvUInt64(id.getNonForwardedHandle()); });
+  for (const KvDbObjectId& id : ids)
     if (const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); !object.isNull()) kvdbComposeListedObject(object);
 }
 

@@ -6,6 +6,7 @@
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "DbXrecDxfFiler.h"
+#include "Filers/UniqueIds.h"
 #include "LyLayerFilterImpl.h"
 #include "LyLayerFilterManagerImpl.h"
 #include "Module/ClassTable.h"
@@ -64,12 +65,13 @@ KvDbDictionaryPtr extensionOf(const KvDbObject* owner, KvDb::OpenMode mode = KvD
 }
 
 void addXrefFilters(const KvDbDatabase* database, KvLyLayerFilter* root) {
-  std::set<KvDbObjectId> blocks;
+  KvDbObjectIdArray blocks;
+  KvUniqueIds once(blocks);
   for (const KvDbSymbolTableRecordPtr layer :
        KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject())->records())
-    if (!layer.isNull()) blocks.insert(KvDbSymbolTableRecordImpl::xRefBlockId(layer));
-  blocks.erase(KvDbObjectId());
-  if (blocks.empty()) return;
+    if (const KvDbObjectId block = layer.isNull() ? KvDbObjectId() : KvDbSymbolTableRecordImpl::xRefBlockId(layer))
+      once.add(block);
+  if (blocks.isEmpty()) return;
   const KvSmartPtr<KvLyXrefRootFilter> xrefs = KvLyXrefRootFilter::createObject();
   root->addNested(KvLyNonXrefFilter::createObject());
   root->addNested(xrefs);
