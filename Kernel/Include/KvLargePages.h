@@ -9,6 +9,7 @@ constexpr size_t kKvLargePage = size_t(2) << 20;
 // nothing where the system has no large pages.
 void kvrxPreferLargePages(void* begin, size_t size);
 
-// Memory of the size and the alignment of a large page. Returns null if there is none left.
+// Memory of the size and the alignment of a large page, which kvrxPreferLargePages can turn into one. Returns null if
+// there is none left.
 void* kvrxAllocLargePage();
 void kvrxFreeLargePage(void* page);

@@ -122,8 +122,11 @@ private:
   using Region = Divided<kKvLargePage>;
   bool addRegion() {
     void* memory = kvrxAllocLargePage();
-    if (memory) m_withRoom.add(new (memory) Region{kPageSize, kPageSize}); // the header takes the place of a page
-    return memory != nullptr;
+    if (!memory) return false;
+    // A large page is filled as a whole when it is first used, which would be a waste in programs with few objects.
+    if (m_numPages > 0) kvrxPreferLargePages(memory, kKvLargePage);
+    m_withRoom.add(new (memory) Region{kPageSize, kPageSize}); // the header takes the place of a page
+    return true;
   }
   std::mutex m_mutex;
   WithRoom<Region> m_withRoom;

@@ -14,11 +14,11 @@ void* kvrxAllocLargePage() {
   constexpr size_t kWithSurplus = 2 * kKvLargePage; // the system aligns memory only to its small pages
   void* const memory = mmap(nullptr, kWithSurplus, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (memory == MAP_FAILED) return nullptr;
+  // If there are two places, the upper one: the system goes downwards, so that successive ones become neighbours.
   char* const begin = static_cast<char*>(memory);
-  const size_t ahead = (kKvLargePage - reinterpret_cast<std::uintptr_t>(begin) % kKvLargePage) % kKvLargePage;
-  if (ahead > 0) munmap(begin, ahead);
-  munmap(begin + ahead + kKvLargePage, kKvLargePage - ahead);
-  kvrxPreferLargePages(begin + ahead, kKvLargePage);
+  const size_t ahead = kKvLargePage - reinterpret_cast<std::uintptr_t>(begin) % kKvLargePage;
+  munmap(begin, ahead);
+  if (ahead < kKvLargePage) munmap(begin + ahead + kKvLargePage, kKvLargePage - ahead);
   return begin + ahead;
 }
 

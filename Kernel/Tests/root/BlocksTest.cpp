@@ -44,10 +44,10 @@ TEST(Blocks, giveEmptyPagesBack) {
   const size_t before = kvrxBlockMemory();
   for (size_t i = 0; i < 20000; ++i) blocks.emplace_back(200, i);
   const size_t filled = kvrxBlockMemory();
-  if (filled == 0) GTEST_SKIP() << "a sanitizer watches the heap";
-  EXPECT_GT(filled, before + 4000000);
   std::shuffle(blocks.begin(), blocks.end(), std::mt19937(3));
   for (const Block& block : blocks) block.checkAndFree();
+  if (filled == 0) GTEST_SKIP() << "a sanitizer watches the heap";
+  EXPECT_GT(filled, before + 4000000);
   EXPECT_LT(kvrxBlockMemory(), before + 100000);
 }
 
