@@ -4,7 +4,7 @@
 
 #include "DbStubExt.h"
 
-// The default factory. All factories of this class can free each other's stubs.
+// The default factory. It throws std::bad_alloc if it is out of memory.
 class KvDbStubExtFactory : public KvDbStubFactory {
 public:
   KvDbStub* createStub(KvRxObject* database, const KvDbHandle& handle) override;

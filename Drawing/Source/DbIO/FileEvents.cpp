@@ -14,9 +14,10 @@ FileEvents::FileEvents(Work work, KvDb::SaveType type, KvDbDatabase* database, c
 }
 
 FileEvents::~FileEvents() {
-  const KvSmartPtr<KvRxEventImpl> events = kvrxEvent();
-  if (m_hasSucceeded || events.isNull()) return;
+  if (m_hasSucceeded) return;
   try {
+    const KvSmartPtr<KvRxEventImpl> events = kvrxEvent();
+    if (events.isNull()) return;
     if (m_isReading)
       m_isDwg ? events->fire_endDwgOpen(m_fileName) : events->fire_abortDxfIn(m_pDatabase);
     else

@@ -63,8 +63,8 @@ TEST_F(KvTestHost, takesItsStubsFromTheFactoryOfTheApplication) {
   kvdbSetStubFactoryFunc(nullptr);
   EXPECT_GE(Factory::stubs, drawing->approxNumObjects());
   EXPECT_GT(drawing->approxNumObjects(), 50);
-  drawing.release(); // its own stub goes to the factory that is set now
-  EXPECT_EQ(std::pair(Factory::factories, Factory::stubs), std::pair(0, 1));
+  drawing.release();
+  EXPECT_EQ(std::pair(Factory::factories, Factory::stubs), std::pair(0, 0));
 }
 
 TEST_F(KvTestHost, traceDataTravelsWithADrawing) {

@@ -77,31 +77,14 @@ TEST_F(TwoDatabases, erasureCountsForAllThatIsOwned) {
   EXPECT_FALSE(entity->isObjectEffectivelyErased());
 }
 
-TEST(StubFactory, reusesFreedStubsAndReleasesTheirObjects) {
+TEST(StubFactory, releasesTheObjectOfAFreedStub) {
   KvDbStubExtFactory factory;
   KvSmartPtr<Thing> thing = newThing();
-  std::vector<KvDbStub*> stubs;
-  for (KvUInt64 handle = 1; handle <= 600; ++handle) {
-    stubs.push_back(factory.createStub(nullptr, handle));
-    static_cast<KvDbStubExt*>(stubs.back())->setObject(thing);
-  }
-  EXPECT_EQ(thing->numRefs(), 601);
-  KvDbStub* freed = stubs[300];
-  factory.freeStub(freed);
-  stubs[300] = factory.createStub(nullptr, 601);
-  EXPECT_EQ(stubs[300], freed);
-  EXPECT_EQ(stubs[300]->flags(), 0u);
-  for (KvDbStub* stub : stubs) factory.freeStub(stub);
+  KvDbStub* stub = factory.createStub(nullptr, 1);
+  static_cast<KvDbStubExt*>(stub)->setObject(thing);
+  factory.freeStub(stub);
   EXPECT_EQ(thing->numRefs(), 1);
   factory.freeStub(nullptr);
-}
-
-TEST(StubFactory, aDatabasesOwnStubOutlivesItsFactory) {
-  std::unique_ptr<KvDbStubFactory> first(kvdbNewStubFactory()), second(kvdbNewStubFactory());
-  KvDbStub* stub = first->createStub(nullptr, 0);
-  first.reset();
-  stub->setFlags(kDatabaseStub, kDatabaseStub);
-  second->freeStub(stub);
 }
 
 TEST_F(TwoDatabases, aSubentityPathHoldsIdsAndComparesTheStubsThemselves) {

@@ -4,17 +4,13 @@
 #include "DbRoot/KvHandleTree.h"
 #include "DbStubFactory.h"
 
-static std::unique_ptr<KvDbStubFactory> factoryOfOwnStub() {
-  return std::unique_ptr<KvDbStubFactory>(kvdbNewStubFactory());
-}
-
 KvDrawingIds::KvDrawingIds(KvDbDatabase* drawing)
-    : m_pDrawing(drawing), m_pTree(std::make_unique<KvHandleTree>(kvdbNewStubFactory())),
-      m_pOwnStub(factoryOfOwnStub()->createStub(drawing, KvDbHandle())) {
+    : m_pDrawing(drawing), m_pFactory(kvdbNewStubFactory()), m_pTree(std::make_unique<KvHandleTree>(m_pFactory)),
+      m_pOwnStub(m_pFactory->createStub(drawing, KvDbHandle())) {
   if (!m_pOwnStub) throw KvError(eOutOfMemory);
 }
 
-KvDrawingIds::~KvDrawingIds() { factoryOfOwnStub()->freeStub(m_pOwnStub); }
+KvDrawingIds::~KvDrawingIds() { m_pFactory->freeStub(m_pOwnStub); }
 
 KvDrawingIds::Holder KvDrawingIds::create(KvDbDatabase* drawing) {
   Holder holder;
@@ -26,7 +22,7 @@ void KvDrawingIds::destroy(KvDrawingIds* ids) { delete ids; }
 
 void KvDrawingIds::endDrawing() {
   m_pTree->releaseObjects();
-  factoryOfOwnStub()->releaseObject(m_pOwnStub);
+  m_pFactory->releaseObject(m_pOwnStub);
   m_pDrawing = nullptr;
   if (m_holders == 1) return; // only the database itself is left
   for (KvHandleTreeIterator it(*m_pTree); !it.done(); it.next()) it.getCurrentObjectId()->detachFromDatabase();

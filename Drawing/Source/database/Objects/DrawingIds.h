@@ -9,6 +9,7 @@
 
 class KvDbDatabase;
 class KvDbStub;
+class KvDbStubFactory;
 class KvHandleTree;
 
 class KvDrawingIds {
@@ -68,6 +69,7 @@ private:
   static void destroy(KvDrawingIds* ids);
 
   KvDbDatabase* m_pDrawing;
+  KvDbStubFactory* m_pFactory; // belongs to the tree
   std::unique_ptr<KvHandleTree> m_pTree;
   KvDbStub* m_pOwnStub;
   alignas(64) KvRefCounter m_holders{1}; // in a cache line of its own: the others are read all the time

@@ -62,7 +62,10 @@ KvRxObjectPtr KvObjMTLoadResolver::createObject(const KvDbObjectId& id, KvUInt32
 }
 
 KvObjMTLoadResolver::~KvObjMTLoadResolver() {
-  if (read) KvDbStubExt::dismissObject(read->object);
+  try {
+    if (read) KvDbStubExt::dismissObject(read->object);
+  } catch (...) { // out of memory: the object then keeps the ids alive until it is destroyed
+  }
 }
 
 KvResult KvObjMTLoadResolver::loadObject(KvDbFilerController* controller, int thread) {
