@@ -102,21 +102,16 @@ using Page = Divided<kPageSize>;
 class Regions {
 public:
   void* takePage() { // null if out of memory
-    const std::lock_guard lock(m_mutex);
     if (m_withRoom.isEmpty() && !addRegion()) return nullptr;
     ++m_numPages;
     return m_withRoom.take();
   }
   void givePage(void* page) {
-    const std::lock_guard lock(m_mutex);
     Region* const region = Region::of(page);
     --m_numPages;
     if (m_withRoom.give(region, page)) kvrxFreeLargePage(region);
   }
-  size_t numPages() {
-    const std::lock_guard lock(m_mutex);
-    return m_numPages;
-  }
+  size_t numPages() const { return m_numPages; }
 
 private:
   using Region = Divided<kKvLargePage>;
@@ -128,17 +123,17 @@ private:
     m_withRoom.add(new (memory) Region{kPageSize, kPageSize}); // the header takes the place of a page
     return true;
   }
-  std::mutex m_mutex;
+
   WithRoom<Region> m_withRoom;
   size_t m_numPages = 0;
 };
-constinit Regions g_regions;
 
 // Callers of take and give must have locked the mutex, unless the process has a single thread. Has no destructor:
 // objects may exist longer than the static variables of this library.
 struct alignas(64) Pool {
   std::mutex mutex;
   WithRoom<Page> withRoom[kLargestBlock / kSizeStep + 1]; // by block size
+  Regions regions; // not shared: other threads would wait while the system fills a new large page with zeros
 
   std::unique_lock<std::mutex> lock() {
     return kvIsOnlyThread() ? std::unique_lock<std::mutex>() : std::unique_lock(mutex);
@@ -146,14 +141,14 @@ struct alignas(64) Pool {
   void* take(size_t blockSize) { // null if out of memory
     WithRoom<Page>& pages = withRoom[blockSize / kSizeStep];
     if (pages.isEmpty()) {
-      void* memory = g_regions.takePage();
+      void* memory = regions.takePage();
       if (!memory) return nullptr;
       pages.add(new (memory) Page{blockSize, sizeof(Page), this});
     }
     return pages.take();
   }
   void give(Page* page, void* block) {
-    if (withRoom[page->blockSize / kSizeStep].give(page, block)) g_regions.givePage(page);
+    if (withRoom[page->blockSize / kSizeStep].give(page, block)) regions.givePage(page);
   }
 };
 
@@ -255,4 +250,11 @@ void kvrxFreeBlock(void* block, size_t size) {
   page->pool->give(page, block);
 }
 
-size_t kvrxBlockMemory() { return g_regions.numPages() * kPageSize; }
+size_t kvrxBlockMemory() {
+  size_t pages = 0;
+  for (Pool& pool : g_pools) {
+    const auto locked = pool.lock();
+    pages += pool.regions.numPages();
+  }
+  return pages * kPageSize;
+}
