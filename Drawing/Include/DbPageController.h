@@ -13,9 +13,10 @@
 // drawing's file again. Any other object is written to a page, which the controller stores. Pages are only valid in the
 // process that wrote them, and each is read at most once.
 //
-// Saving the drawing needs every object. Those that come into memory meanwhile leave it again, so that saving does not
-// need memory for the whole drawing. If the controller has no pages, unchanged objects are unloaded: from then on, they
-// are read from a copy of the drawing's file in memory, which takes much less than the objects.
+// Closing the drawing's file and saving need every object. Those that come into memory meanwhile leave it again, so
+// that this does not need memory for the whole drawing. If the controller has no pages, unchanged objects are still
+// unloaded after the file has been closed: they are read from a copy of it in memory, which takes much less than the
+// objects.
 #pragma once
 
 #include "DbObjectId.h"

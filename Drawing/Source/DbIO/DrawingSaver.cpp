@@ -156,8 +156,8 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
   if (KvSecurityParams protection; m_options.type == KvDb::kDwg && (database->securityParams(protection) ||
                                                                     (protection.flags & ~kEncryptionFlags) != 0))
     throw KvError(eNotImplemented); // encryption is not supported, and the file must not appear to be protected
-  KvDbPassage passage(database);
-  passage.closeInput();
+  const KvDbPassage passage(database);
+  database->closeInput();
   std::optional<CopiesByReactors> copies(database);
   FileEvents events(FileEvents::kWriting, m_options.type, database, stream->fileName());
   copies.reset();

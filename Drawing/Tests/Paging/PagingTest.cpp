@@ -10,6 +10,7 @@
 #include "Paging/DbPager.h"
 #include "RealDrawings.h"
 #include "TestObject.h"
+#include "UnreliableDisk.h"
 #include "XRefMan.h"
 #include <set>
 
@@ -241,8 +242,44 @@ TEST_F(PartialPaging, savingNeedsOnlyAPartOfTheMemoryAlsoWithoutPages) {
     check(linesOf(services.readFile(file.get())), i + 1);
   }
   EXPECT_LT(most, kLines / 5);
-  drawing->closeInput();
+  drawing->setMultiThreadedMode(KvDb::kMTRendering);
   EXPECT_EQ(std::ranges::count_if(lines, isOut), 0);
+}
+
+TEST_F(PartialPaging, readingAnObjectAgainCannotCloseTheFile) {
+  struct Closing : KvDbLine {
+    KvResult dwgInFields(KvDbDwgFiler* filer) override {
+      database()->closeInput();
+      return KvDbLine::dwgInFields(filer);
+    }
+  };
+  services.pages->type = KvDb::kUnload;
+  const KvDbDatabasePtr drawing = openPartially(10);
+  const KvDbObjectId line = linesOf(drawing)[3];
+  drawing->closeInput();
+  drawing->pageObjects();
+  KvDbLine::desc()->setConstructor([]() -> KvRxObjectPtr { return KvDbNewObject<Closing>::createObject().get(); });
+  EXPECT_EQ(errorCodeOf([&] { line.openObject(); }), eNotApplicable);
+  KvDbLine::desc()->setConstructor(KvDbLine::pseudoConstructor);
+  EXPECT_EQ(KvDbLinePtr(line.safeOpenObject())->endPoint().x, 3);
+}
+
+// Another program has changed the file, but nothing has to be read from it.
+TEST_F(PartialPaging, aDrawingInMemoryCanBeSavedWithoutItsFile) {
+  struct SharedDisk : UnreliableDisk {
+    KvUInt64 stamp() const override { return changes; }
+    KvUInt64 changes = 0;
+  };
+  services.pages->type = KvDb::kUnload;
+  KvStaticRxObject<SharedDisk> disk;
+  disk.content = lineFile(services, 10);
+  const KvDbDatabasePtr drawing = services.readFile(&disk, false, true);
+  openAll(drawing);
+  ++disk.changes;
+  const std::string saved = fileOf(drawing, {KvDb::kDwg});
+  drawing->pageObjects();
+  EXPECT_EQ(KvDbLinePtr(linesOf(drawing)[3].safeOpenObject())->endPoint().x, 3);
+  EXPECT_EQ(linesOf(services.readFile(streamOf(saved).get())).size(), 10u);
 }
 
 TEST_F(PartialPaging, anObjectThatCannotBeReadIsNotErased) {

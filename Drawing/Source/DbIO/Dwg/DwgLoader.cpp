@@ -108,7 +108,9 @@ void KvDwgLoader::readObjects() {
   KvDbFileFacts::of(database()).lastHandleOfFile = m_lastHandle;
   listRoots();
   m_paperSpace = database()->getPaperSpaceId();
-  if (!isPartiallyOpened()) readAllOwned();
+  if (isPartiallyOpened()) return;
+  readAllOwned();
+  closeFile();
 }
 
 int KvDwgLoader::threadsFor(size_t objects) const {
@@ -169,18 +171,31 @@ void KvDwgLoader::readAllOwned() {
   checkOwners(m_owners);
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
-    if (!KvDwgWorkers::resolverOf(id)) continue;
+    if (!id.objectLeftOnDisk() || static_cast<KvObjLoadResolver*>(id->getObjectPtr())->restoresMore()) continue;
     m_hasDroppedReferences |= id->flags(kReferencedOnDisk) != 0;
     id->setFlags(kErasedPermanently, kErasedPermanently | kObjectLeftOnDisk);
     id->setObject(nullptr);
   }
+}
+
+// Unloaded objects are read from a copy of the file, since the application may overwrite it.
+void KvDwgLoader::closeFile() {
   noteFile();
   m_readers.clear();
   m_pRecovery.reset();
-  const bool keepsFile = KvDbDrawingPages::of(database()).keepsFile();
-  m_pContainer = keepsFile ? m_pContainer->copyInMemory() : nullptr;
-  if (keepsFile) m_pStream.release(); // the application may overwrite it
+  KvDbDrawingPages& pages = KvDbDrawingPages::of(database());
+  try {
+    m_pContainer = pages.needsFile() ? m_pContainer->copyInMemory() : nullptr;
+  } catch (...) { // another program may have changed the file
+    for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next())
+      if (KvDbObjectId(it.getCurrentObjectId()).objectLeftOnDisk()) throw;
+    m_pContainer.reset(); // all objects are in memory, and stay there
+  }
   m_hasReadAll = true;
+  if (!m_pContainer) return;
+  m_pStream.release();
+  pages.keepLoader(this);
+  clearMarksOfLoading(database());
 }
 
 void KvDwgLoader::noteFile() {
@@ -193,9 +208,9 @@ void KvDwgLoader::noteFile() {
 }
 
 void KvDwgLoader::endDbLoading() {
-  if (m_hasReadAll) return;
-  if (KvDbDatabaseState::getImpl(database())->isDatabaseLoading())
+  if (KvDbDatabaseState::getImpl(database())->isDatabaseLoading() && (isPartiallyOpened() || !m_hasReadAll))
     throw KvError(eNotApplicable); // called while an object is being read
+  if (m_hasReadAll) return;
   const KvScopedValue all(m_readsAll, true);
   renewBudget();
   readLater([this] {
@@ -204,6 +219,7 @@ void KvDwgLoader::endDbLoading() {
     composeWaiting(); // this may still open objects without an owner
     readAllOwned();
   });
+  closeFile();
 }
 
 // --- one object

@@ -1,6 +1,6 @@
 // KvDwgLoader: reads a DWG file. Every entry of the object map gets an id with a resolver, which reads the object when
 // the id is opened. A full load then opens all objects that have an owner; a partially opened drawing keeps its loader
-// until closeInput is called, or longer if paging needs it; see KvDbPassage::closeInput.
+// until closeInput is called, or longer if paging needs it; see KvDbDrawingPages::keepLoader.
 #pragma once
 
 #include "DrawingLoader.h"
@@ -69,6 +69,7 @@ private:
   bool canBeReadAgain(const KvDbObject* object) const;
   bool equalsFileRecord(const KvDbObject* object) const;
   void noteFile(); // for saving in place
+  void closeFile();
   KvDbObjectPtr createObject(KvUInt16 type) const;
   void fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, FileRecord record);
 

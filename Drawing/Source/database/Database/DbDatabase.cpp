@@ -165,7 +165,7 @@ void KvDbDatabase::setMultiThreadedMode(KvDb::MultiThreadedMode mode) {
   }
   if (mode == KvDb::kMTRendering) { // threads must not read from files
     closeInput();
-    impl->bringBackPages();
+    impl->bringBack();
   }
   if (before == KvDb::kMTRendering) {
     if (mode == KvDb::kSTMode && impl->m_nRefsMTRendering > 1) { // others still render

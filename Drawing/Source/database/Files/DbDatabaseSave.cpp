@@ -77,9 +77,9 @@ bool saveInPlace(KvDbDatabase* database, KvStreamBuf* stream, bool savePreview) 
 
 template<class Write> void saveBy(KvDbDatabase* database, Write write) {
   const KvDbDatabasePtr kept(database); // a reactor may release it
-  KvDbPassage passage(database);
+  const KvDbPassage passage(database);
   try {
-    passage.closeInput();
+    database->closeInput();
     write();
   } catch (const KvError& error) {
     KvTrace(L"Exception (%ls) during file saving!\n", error.description().c_str());

@@ -9,7 +9,6 @@
 #include <optional>
 
 void KvDbDatabase::closeInput() {
-  KvDbDrawingPages::of(this).releaseLoader();
   if (const KvSmartPtr<KvDbFilerController> controller = KvDbDatabaseState::getImpl(this)->filerController();
       controller.get())
     controller->closeInput();
@@ -58,7 +57,6 @@ void KvDbFilerController::closeInput() {
     KvDbBlockTableImpl::updateAnonymousBlocks(table,
                                               drawing->originalFileType() == KvDb::kDwg && getDwgVer() > KvDb::vAC12);
   state->setFilerController(nullptr);
-  KvDbDrawingPages::of(drawing).keepLoader(this);
   completeBlocks(table, getDwgVer(), getAuditInfo());
   if (isPartiallyOpened()) dropDecomposeData(drawing);
   kvdbShortenRecomposeList(drawing);

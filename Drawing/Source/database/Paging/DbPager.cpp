@@ -141,7 +141,7 @@ KvDbPager::Place KvDbPager::placeFor(KvDbStubExt* id) const {
                         !impl->hasTransientReactors() &&
                         (KvDbDatabaseState::getImpl(m_pDatabase)->filerController() || !m_pLoader.isNull());
   // An object that passes through memory is needed again after the file has been closed.
-  if (isInFile && allows(KvDb::kUnload) && (!m_pPassage || m_keepsFile)) return kFile;
+  if (isInFile && allows(KvDb::kUnload) && !(m_pPassage && allows(KvDb::kPage))) return kFile;
   return allows(KvDb::kPage) ? kPage : kNone;
 }
 
@@ -313,40 +313,23 @@ void KvDbDrawingPages::makeRoom() {
 
 void KvDbDrawingPages::readFromFile() {
   if (!m_pPager) return;
-  const bool canLeave = m_pPager->allows(KvDb::kPage) || keepsFile();
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing())->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
     if (!id.objectLeftOnDisk()) continue;
-    const bool wasUnloaded = dynamic_cast<KvObjUnloadResolver*>(id->getObjectPtr());
-    if (wasUnloaded ? keepsFile() : !(canLeave && id->flags(kOwnedMark))) continue;
+    const bool wasUnloaded = static_cast<KvObjLoadResolver*>(id->getObjectPtr())->restoresMore();
+    if (wasUnloaded ? needsFile() : !id->flags(kOwnedMark)) continue;
     KvDbObject::cast(id->getObjectPtr());
     makeRoom();
   }
 }
 
-void KvDbDrawingPages::bringBackPages() {
+void KvDbDrawingPages::bringBack() {
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing())->handleTree()); m_pPager && !it.done(); it.next())
-    if (const KvDbObjectId id = it.getCurrentObjectId(); id->flags(kObjectPageOnDisk))
-      KvDbObject::cast(id->getObjectPtr());
+    if (const KvDbObjectId id = it.getCurrentObjectId(); id->flags(kResolverMask)) KvDbObject::cast(id->getObjectPtr());
 }
 
-void KvDbDrawingPages::keepLoader(KvDbFilerController* loader) {
-  if (!keepsFile()) return;
-  KvDbFilerController::clearSameOnDiskFlagForNonOwnedObjects(drawing());
-  KvDbFilerController::clearOwnershipCheckFlags(drawing());
-  m_pPager->m_pLoader = loader;
-}
-
+void KvDbDrawingPages::keepLoader(KvDbFilerController* loader) { m_pPager->m_pLoader = loader; }
 KvDbFilerController* KvDbDrawingPages::keptLoader() const { return m_pPager ? m_pPager->m_pLoader.get() : nullptr; }
-
-void KvDbDrawingPages::releaseLoader() {
-  if (!m_pPager) return;
-  m_pPager->m_keepsFile = false;
-  if (!keptLoader()) return;
-  readFromFile();
-  m_pPager->m_pLoader->clearDatabase();
-  m_pPager->m_pLoader.release();
-}
 
 // --- passages
 
@@ -363,13 +346,6 @@ KvDbPassage::~KvDbPassage() {
     pager->m_arrived.clear();
   }
   pager->m_pPassage = m_pOuter;
-}
-
-void KvDbPassage::closeInput() {
-  if (KvDbPager* const pager = m_pages.m_pPager.get()) pager->m_keepsFile = !pager->allows(KvDb::kPage);
-  if (const KvSmartPtr<KvDbFilerController> loader = KvDbDatabaseState::getImpl(m_pages.drawing())->filerController();
-      !loader.isNull())
-    loader->closeInput();
 }
 
 // --- for applications

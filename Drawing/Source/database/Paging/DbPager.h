@@ -31,10 +31,6 @@ public:
   KvDbPassage(const KvDbPassage&) = delete;
   KvDbPassage& operator=(const KvDbPassage&) = delete;
 
-  // Like KvDbDatabase::closeInput, but if the application's controller has no pages, objects may still be unloaded:
-  // they are then read from a copy of the file, which is much smaller than the objects.
-  void closeInput();
-
 private:
   friend KvDbDrawingPages;
   KvDbDrawingPages& m_pages;
@@ -86,8 +82,7 @@ private:
   bool m_isPaging = false;                             // objects are leaving memory
   std::map<KvInt64, KvSmartPtr<KvStreamBuf>> m_unread; // pages whose objects could not be restored
   KvDbPassage* m_pPassage = nullptr;
-  bool m_keepsFile = false;                  // objects may be unloaded although the file is closed, or about to be
-  KvSmartPtr<KvDbFilerController> m_pLoader; // reads them again after the file has been closed
+  KvSmartPtr<KvDbFilerController> m_pLoader; // see KvDbDrawingPages::keepLoader
   std::deque<KvDbStub*> m_arrived;           // since the passage began
   struct Writer;
   const std::unique_ptr<Writer> m_pWriter; // kept, because creating its stream for each object would take time
@@ -109,15 +104,16 @@ public:
 
   KvSmartPtr<KvDbObject> pageIn(const KvDbObjectId& id, KvInt64 key);
   // If an object cannot be read, these throw, and can be called again.
-  void readFromFile();   // before the file is closed: what could not be read later and, if it can leave again, the rest
-  void bringBackPages(); // before several threads use the drawing
-  void makeRoom();       // after an object has come into memory
+  void readFromFile(); // before the file is closed: what could not be read later
+  void bringBack();    // before several threads use the drawing
+  void makeRoom();     // after an object has come into memory
 
-  // --- reading unloaded objects after the file has been closed; see KvDbPassage::closeInput
-  bool keepsFile() const { return m_pPager && m_pPager->m_keepsFile; }
-  void keepLoader(KvDbFilerController* loader); // does nothing unless keepsFile()
+  // --- after the file has been closed
+  // If the application has no pages, unchanged objects can still be unloaded, but only if the loader keeps a copy of
+  // the file, which is much smaller than the objects.
+  bool needsFile() const { return m_pPager && !m_pPager->allows(KvDb::kPage); }
+  void keepLoader(KvDbFilerController* loader); // until the drawing ends
   KvDbFilerController* keptLoader() const;      // null if there is none
-  void releaseLoader();                         // reads all that is still unloaded
 
 private:
   friend KvDbPassage;
