@@ -1,7 +1,7 @@
 // Random work with all subjects at once: clips, exploding, annotation scales, layer states, xrefs, editing in place,
 // selection and layouts, while windows are open, objects leave memory, and the drawing is saved. Afterwards an audit
-// finds nothing, the saved files load equal, and undoing everything restores the drawing. KV_TOGETHER_ROUNDS sets the
-// number of rounds, for longer runs, and KV_TOGETHER_FIRST the first seed.
+// finds nothing, the saved files load equal, and undoing everything restores the drawing. Paging makes no difference to
+// the result. KV_TOGETHER_ROUNDS sets the number of rounds, for longer runs, and KV_TOGETHER_FIRST the first seed.
 #include "FromEnvironment.h"
 #include "ApLongTransactions.h"
 #include "DbAnnotationScale.h"
@@ -257,22 +257,32 @@ protected:
       if (each.isError)
         ADD_FAILURE() << each.name.toUtf8() << ": " << each.value.toUtf8() << " - " << each.defaultValue.toUtf8();
   }
+  void save() {
+    if (upTo(4) == 0) { // the disk is full
+      disk.failsAt = upTo(4);
+      EXPECT_THROW(drawing->save(&disk), KvError);
+      EXPECT_EQ(asserted("false"), 1);
+      disk.failsAt = -1;
+    }
+    if (upTo(4) == 0) fileOf(drawing, {KvDb::kDwg, KvDb::vAC15});
+    drawing->save(&disk);
+  }
   void work(int steps, bool isNew) {
     OpenWindow sheet(drawing->currentLayoutId()),
         plan(KvDbLayoutPtr(openAs(drawing->findLayoutNamed(L"Model"), KvDb::kForRead))->objectId());
     const DrawingImage before(drawing); // opening the windows has given the viewports their suns
-    KvStaticRxObject<UnreliableDisk> disk;
     for (int i = 0; i < steps && !HasFailure(); ++i) {
       SCOPED_TRACE(testing::Message() << "step " << i);
       ASSERT_NO_THROW(step());
       if (upTo(5) == 0) drawing->pageObjects();
       if (upTo(5) == 0) sheet.update(), plan.update();
-      if (upTo(10) == 0) drawing->save(&disk);
+      if (upTo(10) == 0) save();
     }
     if (HasFailure()) return;
     drawing->startUndoRecord();
     KvDbXRefMan::unloadAll(drawing); // as they are after loading a file
     expectSound();
+    result = std::make_unique<DrawingImage>(drawing);
     drawing->save(&disk);
     const KvDbDatabasePtr saved = services.readFile(&disk);
     const KvDbDatabasePtr written = throughFile(drawing, {KvDb::kDwg, drawing->lastSavedAsVersion()});
@@ -290,7 +300,8 @@ protected:
     for (int seed = first; seed < first + rounds && !HasFailure(); ++seed) {
       SCOPED_TRACE(testing::Message() << "seed " << seed);
       random.seed(static_cast<unsigned>(seed));
-      services.pages = PagesInMemory::create();
+      services.pages = pagingType ? PagesInMemory::create(pagingType) : nullptr;
+      disk.content.clear();
       drawing = make();
       layers = {drawing->getLayerZeroId(), addLayer(L"Walls"), addLayer(L"Pipes")};
       door = addDoor();
@@ -332,7 +343,10 @@ protected:
   }
 
   KvStaticRxObject<WithPages<HostServices>> services;
+  int pagingType = KvDb::kPage;
   KvDbDatabasePtr drawing;
+  KvStaticRxObject<UnreliableDisk> disk;
+  std::unique_ptr<DrawingImage> result; // of the last round
   std::mt19937 random;
   std::vector<KvDbObjectId> layers;
   KvDbObjectId door, room;
@@ -345,19 +359,50 @@ TEST_F(Together, leaveNewDrawingsSound) {
   run(10, 60, true, [&] { return services.createDatabase(true, KvDb::kMetric); });
 }
 
+KvDbDatabasePtr readWithoutErrors(KvDbHostAppServices& host, const std::string& bytes) {
+  const KvDbDatabasePtr read = host.readFile(streamOf(bytes).get());
+  KvDbAuditInfo info;
+  info.setFixErrors(true);
+  read->auditDatabase(&info);
+  return read;
+}
+
 TEST_F(Together, leaveRealDrawingsSound) {
   constexpr size_t kLargest = 200000;
   for (const RealDrawing& real : realDrawings(".dwg")) {
     const std::string bytes = real.bytes();
     if (bytes.size() > kLargest) continue;
     SCOPED_TRACE(real.name);
-    run(1, 40, false, [&] {
-      const KvDbDatabasePtr read = services.readFile(streamOf(bytes).get());
-      KvDbAuditInfo info;
-      info.setFixErrors(true);
-      read->auditDatabase(&info);
-      return read;
-    });
+    run(1, 40, false, [&] { return readWithoutErrors(services, bytes); });
+  }
+}
+
+// The drawings are opened partially, and saved to the file from which they come.
+TEST_F(Together, endAlikeWhetherObjectsLeaveMemoryOrNot) {
+  constexpr size_t kLargest = 100000;
+  KvStaticRxObject<HostServices> plain;
+  int number = 0;
+  for (const RealDrawing& real : realDrawings(".dwg")) {
+    const std::string bytes = real.bytes();
+    if (bytes.size() > kLargest) continue;
+    const KvDbDatabasePtr read = readWithoutErrors(plain, bytes);
+    const auto root = openAs<KvDbDictionary>(read->getNamedObjectsDictionaryId());
+    if (root->has(L"AcDsDecomposeData")) (void)openAs(root->remove(L"AcDsDecomposeData"))->erase(); // as saving does
+    const std::string file = fileOf(read, {KvDb::kDwg, read->originalFileVersion()});
+    std::unique_ptr<DrawingImage> unpaged;
+    for (const int type : {0, 1 + ++number % (KvDb::kUnload | KvDb::kPage)}) {
+      SCOPED_TRACE(real.name + ", paging type " + std::to_string(type));
+      pagingType = type;
+      run(1, 40, false, [&] {
+        disk.content = file;
+        return services.readFile(&disk, false, true);
+      });
+      if (HasFailure()) return;
+      if (type == 0)
+        unpaged = std::move(result);
+      else
+        EXPECT_TRUE(sameDrawings(*unpaged, *result, isTimeOfChange));
+    }
   }
 }
 
