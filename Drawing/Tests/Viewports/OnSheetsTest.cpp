@@ -243,6 +243,12 @@ TEST_F(OnSheet, TheVxTableComesBackFromAFailureAndFromASaveThatDropsIt) {
   EXPECT_EQ(numRecords(), 4);
 }
 
+TEST_F(OnSheet, ViewportsWithoutTheirLayoutCanBeSaved) {
+  EXPECT_EQ(openAs<KvDbLayout>(database->currentLayoutId())->erase(), eOk);
+  const KvDbDatabasePtr loaded = throughFile(database, {KvDb::kDwg, KvDb::vAC15});
+  EXPECT_TRUE(loaded->getKvDbObjectId(first.getHandle()).openObject()->isKindOf(KvDbViewport::desc()));
+}
+
 TEST_F(OnSheet, ViewportsComeOutOfFilesAsTheyWentIn) {
   edit(first)->setNonRectClipEntityId(addCircle());
   fillView(edit(first));

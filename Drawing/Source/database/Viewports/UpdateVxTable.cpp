@@ -73,7 +73,8 @@ KvDbObjectId fillVxTable(const KvDbObjectId& table, const KvDbLayout* layout) {
 } // namespace
 
 void KvDbVXTable::updateVxTable(KvDbDatabase* database) {
-  const KvDbLayoutPtr layout = kvdbGetBlockLayoutId(database->getPaperSpaceId()).safeOpenObject();
+  const KvDbLayoutPtr layout = kvdbGetBlockLayoutId(database->getPaperSpaceId()).openObject();
+  if (layout.isNull()) return; // the application has erased it
   KvDbDrawingTables& tables = KvDbDrawingTables::of(database);
   database->startTransaction();
   try {
