@@ -190,13 +190,15 @@ KvDwgPreview KvDwgContainer::preview() {
   KvDwgByteReader list(in.take(count * kImageEntrySize), L"preview");
   const size_t firstImage = bytes.size() - in.left();
   KvDwgPreview preview;
+  KvUInt64 unclaimed = bytes.size() - firstImage; // images do not overlap; hundreds of large ones would take too long
   for (size_t next = firstImage; list.left();) {
     const auto kind = static_cast<KvDwgImageKind>(list.u8());
     const KvUInt64 named = list.u32() - m_previewPlace, size = list.u32();
     // Some programs move the section without updating these positions. The images are then stored in the order of the
     // list.
     const KvUInt64 place = named >= firstImage && named + size <= bytes.size() ? named : next;
-    in.require(place + size <= bytes.size());
+    in.require(place + size <= bytes.size() && size <= unclaimed);
+    unclaimed -= size;
     next = place + size;
     if (size && kind <= KvDwgImageKind::kPng) preview[kind].assign(bytes.data() + place, bytes.data() + next);
   }

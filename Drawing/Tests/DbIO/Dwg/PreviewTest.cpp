@@ -55,6 +55,22 @@ TEST_F(Previews, thatCameAsPngAreBitmapsInOlderVersionsAndGiveWayToNewOnes) {
   EXPECT_FALSE(saved(KvDb::vAC32).hasPng());
 }
 
+TEST_F(Previews, thatOverlapAreRefused) {
+  FileParts parts(fileOf(database, {KvDb::kDwg, KvDb::vAC15}));
+  parts.preview = {{KvDwgImageKind::kHeader, KvDwgBytes(80)}, {KvDwgImageKind::kBmp, bitmap}};
+  std::string file = parts.file();
+  const auto warnings = [&] {
+    services.warnings.clear();
+    services.readFile(streamOf(file).get());
+    return services.warnings.size();
+  };
+  EXPECT_EQ(warnings(), 0u);
+  const std::string mark(kDwgPreviewMark.begin(), kDwgPreviewMark.end());
+  const size_t first = file.find(mark) + mark.size() + 5, entry = 9; // kind, place, size
+  file.replace(first + 1, entry - 1, file.substr(first + entry + 1, entry - 1));
+  EXPECT_EQ(warnings(), 1u);
+}
+
 // A window of 80 x 60 pixels: the left and right 10 pixels are blue, and the square between them is red.
 struct Photographer : KvGsDeviceWrapperMinimalImpl<> {
   void getSnapShot(KvGiRasterImagePtr& image, const KvGsDCRect& part) override {
