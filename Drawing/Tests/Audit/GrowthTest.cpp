@@ -12,6 +12,7 @@
 #include "Layouts/DbLayoutImpl.h"
 #include "ResBuf.h"
 #include "Tables/DbSymbolTableImpl.h"
+#include "Tables/DbSymbolTableRecordImpl.h"
 #include "TestDrawing.h"
 #include <functional>
 
@@ -40,6 +41,16 @@ TEST_F(ManyErrors, takeTimeInStepWithTheirNumber) {
        [&](int n) {
          while (n-- > 0)
            implOf<KvDbLayoutImpl>(openAs(database->createLayout(KvString().format(L"%d", n))))->m_PaperSpaceId = {};
+         database = throughFile(database, {});
+       }},
+      {"blocks of one name when they are loaded, some of them listed twice",
+       [&](int n) {
+         const KvDbObjectId table = database->getBlockTableId();
+         while (n-- > 0) {
+           const KvDbObjectId block = addRecord<KvDbBlockTableRecord>(table, KvString().format(L"B%d", n));
+           implOf<KvDbSymbolTableRecordImpl>(openAs(block))->setKeyName(L"Same");
+           if (n % 2) implOf<KvDbSymbolTableImpl>(openAs(table))->append(openAs<KvDbSymbolTable>(table), block);
+         }
          database = throughFile(database, {});
        }},
       {"entries of two dictionaries",

@@ -282,21 +282,20 @@ void KvDbBlockTableImpl::separateBlocks(KvDbBlockTable* table, KvDbAuditInfo* au
 
   KvDbBaseHostAppServices& host = kvdbHostOf(table->database());
   std::set<KvDbStub*> met{impl->space(kModelSpace), impl->space(kPaperSpace)};
+  for (size_t position = 0; position < impl->items().size(); ++position)
+    if (const KvDbObjectId id = impl->items()[position]; !id.isNull() && !met.insert(id).second)
+      impl->replaceItem(position, KvDbObjectId());
   for (size_t position = 0; position < impl->items().size(); ++position) {
     const KvDbObjectId id = impl->items()[position];
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
     if (block.isNull()) continue;
-    if (!met.insert(id).second) {
-      impl->replaceItem(position, KvDbObjectId());
-      continue;
-    }
     const KvString name = block->getName();
     if (table->getAt(name) == id) continue;
     auto* blockImpl = implOf<KvDbBlockTableRecordImpl>(block);
     const KvString unique = impl->numberedName(blockImpl->baseName(), position, id);
     kvdbReportRepair(audit, block, host.formatMessage(msgNameInUse, name), host.formatMessage(msgIsInvalid), unique);
     isStarName(name) ? blockImpl->restoreName(unique) : blockImpl->setKeyName(unique);
-    impl->needSorting();
+    impl->nameRestored(name, unique, id);
     id->setFlags(0, kObjectSameOnDisk);
   }
 }
