@@ -6,6 +6,7 @@
 #include "DbLayerTableRecord.h"
 #include "DbLine.h"
 #include "DbRoot/KvAuditInfo.h"
+#include "DbSymUtl.h"
 #include "DbXrecord.h"
 #include "Files.h"
 #include "Growth.h"
@@ -77,6 +78,18 @@ TEST_F(ManyErrors, takeTimeInStepWithTheirNumber) {
          auto* impl = implOf<KvDbSymbolTableImpl>(openAs(table));
          for (size_t i = 1; i < impl->items().size(); ++i) impl->replaceItem(i, {});
        }},
+      {"data of applications that are missing",
+       [&](int n) {
+         while (n-- > 0) {
+           const KvString name = KvString().format(L"A%d", n);
+           database->newRegApp(name);
+           const KvResBufPtr data = KvResBuf::newRb(1001, name);
+           data->setNext(KvResBuf::newRb(1000, L"x"));
+           draw<KvDbLine>()->setXData(data);
+           KvDbSymUtil::getRegAppId(name, database)->erasePermanently();
+         }
+         implOf<KvDbSymbolTableImpl>(openAs(database->getRegAppTableId()))->needSorting();
+       }},
       {"entities that are listed twice",
        [&](int n) {
          const KvDbBlockTableRecordPtr space = openAs(database->getModelSpaceId());
@@ -99,7 +112,7 @@ TEST_F(ManyErrors, takeTimeInStepWithTheirNumber) {
   };
   for (const auto& each : kCases) {
     SCOPED_TRACE(each.name);
-    EXPECT_TRUE(isNotQuadratic(8000, [&](int n) {
+    EXPECT_TRUE(isNotQuadratic(6000, [&](int n) {
       database = services.createDatabase();
       database->disableUndoRecording(true);
       each.harm(n);

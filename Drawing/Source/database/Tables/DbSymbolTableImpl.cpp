@@ -77,6 +77,15 @@ void KvDbSymbolTableImpl::recordUnerased(const KvString& name, const KvDbObjectI
     m_firstLivePosition.erase(name);
 }
 
+bool KvDbSymbolTableImpl::recordRestored(const KvDbObjectId& id) {
+  sort();
+  const KvString name = KvDbSymUtil::getSymbolName(id), none;
+  if (positionOf(name, id) >= 0) return true;
+  const long position = positionOf(none, id); // as it was missing
+  if (position >= 0) moveName(static_cast<KvUInt32>(position), none, name);
+  return position >= 0;
+}
+
 KvDbObjectId KvDbSymbolTableImpl::getIdByName(const KvString& name, bool getErasedRecord) const {
   const long position = findRecord(name, getErasedRecord);
   return position < 0 ? KvDbObjectId() : m_items[static_cast<size_t>(position)];

@@ -39,6 +39,8 @@ public:
   // renamed.
   bool mayBeRestoredByUndo(const KvString& name) const { return m_hasRenamed || !getIdByName(name, true).isNull(); }
   void recordUnerased(const KvString& name, const KvDbObjectId& id);
+  // Updates the index when a missing record has been created again. Returns false if the table does not list it.
+  bool recordRestored(const KvDbObjectId& id);
   void needSorting() { m_sorted = false; } // call this if names or records have changed without updating the index
 
   // --- records

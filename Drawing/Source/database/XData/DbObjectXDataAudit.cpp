@@ -39,10 +39,7 @@ KvDbObjectId registerAgain(const KvDbObjectId& id, KvDbDatabase* database) {
     // with the old handle if that is unused, because other objects also refer to it
     database->addKvDbObject(record, table->objectId(), isOurs && !id.isValid() ? id.getHandle() : KvDbHandle());
   }
-  if (table->has(record->objectId()))
-    implOf<KvDbSymbolTableImpl>(table)->needSorting();
-  else
-    table->add(record);
+  if (!implOf<KvDbSymbolTableImpl>(table)->recordRestored(record->objectId())) table->add(record);
   return record->objectId();
 }
 
