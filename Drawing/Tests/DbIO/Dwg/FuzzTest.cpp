@@ -94,6 +94,7 @@ TEST_F(Fuzzing, threadsMakeNoDifferenceForChangedDwgFiles) {
   std::vector<FileParts> sound;
   for (const KvDb::DwgVersion version : kDwgVersions)
     sound.emplace_back(fileOf(drawingWithEverything(services), {KvDb::kDwg, version}));
+  for (const std::string& file : smallRealFiles(".dwg")) sound.emplace_back(file);
   const unsigned first = setting("KV_FUZZ_FIRST", 0), count = setting("KV_FUZZ_COUNT", 30);
   for (unsigned seed = first; seed < first + count; ++seed) {
     SCOPED_TRACE(testing::Message() << "seed " << seed);
