@@ -16,6 +16,7 @@
 #include "DwgInfoSections.h"
 #include "DwgPages.h"
 #include "DwgRecovery.h"
+#include "KvLargePages.h"
 #include "ObjLoadResolver.h"
 #include "Tables/DbDrawingTables.h"
 #include "Entities/DbEntityImpl.h"
@@ -378,7 +379,9 @@ void KvDwgLoader::noteRecord(const KvDbObjectId& id, KvUInt32 length) {
 // The resolvers hold what the workers have read until this thread needs it.
 KvSmartPtr<KvApcAtom> KvDwgLoader::beginMTLoading(int threads, KvDbObjectIterator* objects, KvMTLoadReactor* reactor) {
   if (!m_pContainer || getAuditInfo()) return nullptr;
-  std::deque<KvDbObjectId> ids; // a vector would take new memory from the system
+  std::vector<KvDbObjectId> ids;
+  ids.reserve(KvDbDatabaseState::getImpl(database())->handleTree().numObjects());
+  kvrxPreferLargePages(ids.data(), ids.capacity() * sizeof(KvDbObjectId));
   const auto add = [&](const KvDbObjectId& id) {
     if (isPartiallyOpened() && id.objectLeftOnDisk())
       if (const auto* resolver = static_cast<KvObjLoadResolver*>(id->getObjectPtr()); !resolver->restoresMore())

@@ -38,7 +38,7 @@ struct KvDwgWorkers::Worker {
 };
 
 KvDwgWorkers::KvDwgWorkers(KvDwgLoader& loader, const KvDwgContainer& container, KvUInt64 lastHandle, int threads,
-                           std::deque<KvDbObjectId> objects, KvMTLoadReactor* reactor)
+                           std::vector<KvDbObjectId> objects, KvMTLoadReactor* reactor)
     : m_loader(loader), m_objects(std::move(objects)), m_portion(portionOf(m_objects.size(), threads)),
       m_pReactor(reactor) {
   for (int i = 0; i < threads; ++i) m_workers.push_back(std::make_unique<Worker>(loader, container, lastHandle));

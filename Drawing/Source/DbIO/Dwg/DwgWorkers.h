@@ -13,7 +13,6 @@
 #include "KvRxThreadPool.h"
 #include "ObjLoadResolver.h"
 #include <atomic>
-#include <deque>
 #include <optional>
 
 class KvDbWorkerReading;
@@ -32,7 +31,7 @@ class KvDwgWorkers : public KvApcAtom {
 public:
   // Reads these objects, unless they are in memory. `container` is used while the work runs.
   KvDwgWorkers(KvDwgLoader& loader, const KvDwgContainer& container, KvUInt64 lastHandle, int threads,
-               std::deque<KvDbObjectId> objects, KvMTLoadReactor* reactor);
+               std::vector<KvDbObjectId> objects, KvMTLoadReactor* reactor);
   ~KvDwgWorkers() override;
 
   // The resolver of one of these objects. Null if the object is in memory or was removed from it.
@@ -61,7 +60,7 @@ private:
   void tellReactor(const KvDbObjectId& id, const KvDbObject* object) const;
 
   KvDwgLoader& m_loader;
-  const std::deque<KvDbObjectId> m_objects; // by handle, which is mostly the order of the file
+  const std::vector<KvDbObjectId> m_objects; // by handle, which is mostly the order of the file
   const size_t m_portion;                   // how many objects a worker takes at once
   std::atomic<size_t> m_next{0};
   std::atomic<bool> m_isEnding{false}; // a worker has thrown

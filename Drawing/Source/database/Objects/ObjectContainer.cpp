@@ -1,6 +1,7 @@
 #include "ObjectContainer.h"
 
 #include "Database/DbDatabaseState.h"
+#include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include <algorithm>
 #include <functional>
@@ -217,7 +218,10 @@ void KvObjectContainer::writePartialUndo(KvDbDwgFiler* filer) const {
 }
 
 void KvObjectContainer::readPartialUndo(KvDbDwgFiler* filer) {
-  Entries entries; // not reserved at once: the count may be wrong
-  for (KvInt32 n = filer->rdInt32(); n > 0; --n) entries.push_back(filer->rdHardOwnershipId());
+  Entries entries;
+  const KvInt32 count = filer->rdInt32(); // may be wrong
+  if (const KvDbDatabase* drawing = filer->database())
+    entries.reserve(static_cast<size_t>(std::clamp<long>(count, 0, drawing->approxNumObjects())));
+  for (KvInt32 n = count; n > 0; --n) entries.push_back(filer->rdHardOwnershipId());
   assign(std::move(entries));
 }
