@@ -13,6 +13,7 @@
 #include "KvRxSystemServices.h"
 #include "ObjectContainer.h"
 #include <algorithm>
+#include <iterator>
 
 namespace {
 
@@ -27,6 +28,15 @@ void reportOwnedTwice(const KvDbObject* object) {
       host ? host->formatMessage(msgOwnedTwice, name) : kvrxSystemServices()->formatMessage(msgOwnedTwice, name);
   if (host) host->warning(text);
   KvTrace(L"\n%ls\n", text.c_str());
+}
+
+// Files contain no object whose owner is left out, so they must not refer to it either.
+KvDbObjectIdArray reactorsFor(const KvDbFiler* filer, const KvDbObjectIdArray& reactors) {
+  const auto isInFile = [](const KvDbObjectId& id) { return !id.isErased() && !id->isObjectEffectivelyErased(); };
+  if (!filer->isFile() || std::all_of(reactors.begin(), reactors.end(), isInFile)) return reactors;
+  KvDbObjectIdArray kept;
+  std::copy_if(reactors.begin(), reactors.end(), std::back_inserter(kept), isInFile);
+  return kept;
 }
 
 } // namespace
@@ -93,7 +103,7 @@ KvResult KvDbObject::dwgInFields(KvDbDwgFiler* filer) {
 }
 
 void KvDbObjectImpl::dwgOutRefs(KvDbDwgFiler* filer) const {
-  kvdbDwgOutSoftPointerIds(filer, extras().persistentReactors.ids());
+  kvdbDwgOutSoftPointerIds(filer, reactorsFor(filer, extras().persistentReactors.ids()));
   const KvDbObjectId dictionary = isDBRO() ? KvDbObjectId(extras().extDictionary) : KvDbObjectId();
   const KvDb::DwgVersion version = filer->dwgVersion();
   if (version > KvDb::vAC15) {
@@ -162,9 +172,8 @@ void KvDbObject::dxfOutFields(KvDbDxfFiler* filer) const {
   filer->wrHandle(m_pImpl->dxfHandleCode(), m_pImpl->objectId().getHandle());
   if (!m_pImpl->extras().persistentReactors.isEmpty()) {
     filer->wrString(102, L"{ACAD_REACTORS");
-    for (const KvDbObjectId& reactor : m_pImpl->extras().persistentReactors.ids())
-      if (!filer->isFile() || !(reactor.isErased() || reactor->isObjectEffectivelyErased()))
-        filer->wrObjectId(330, reactor);
+    for (const KvDbObjectId& reactor : reactorsFor(filer, m_pImpl->extras().persistentReactors.ids()))
+      filer->wrObjectId(330, reactor);
     filer->wrString(102, L"}");
   }
   if (const KvDbObjectId dictionary = extensionDictionary(); !dictionary.isNull()) {

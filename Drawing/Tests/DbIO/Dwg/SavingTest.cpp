@@ -117,6 +117,19 @@ TEST_F(DwgSaving, summaryAndWriterHaveSectionsOfTheirOwn) {
   EXPECT_EQ(services.warnings.size(), 2u) << "saving that drawing loses its summary";
 }
 
+TEST_F(DwgSaving, aFileNamesNoReactorThatIsLeftOutWithItsOwner) {
+  openAs(lines[0])->createExtensionDictionary();
+  const KvDbObjectId watcher =
+      openAs<KvDbDictionary>(openAs(lines[0])->extensionDictionary())->setAt(L"WATCHER", KvDbXrecord::createObject());
+  for (const KvDbObjectId& reactor : {watcher, note}) openAs(lines[1])->addPersistentReactor(reactor);
+  EXPECT_EQ(openAs(lines[0])->erase(), eOk);
+  const KvDbDatabasePtr back = read(file(KvDb::vAC18));
+  KvDbAuditInfo audit;
+  back->auditDatabase(&audit);
+  EXPECT_EQ(audit.numErrors(), 0);
+  EXPECT_TRUE(openAs(in(back, lines[1]))->hasPersistentReactor(in(back, note)));
+}
+
 TEST_F(DwgSaving, otherVersionsAreRefusedByName) {
   for (const auto& [version, name] : {std::pair(KvDb::vAC21, "AC1021"), {KvDb::vAC14, "AC1014"}}) {
     const std::string refusal = "DWG files of version " + std::string(name) + " are not supported";
