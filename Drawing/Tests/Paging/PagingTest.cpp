@@ -382,6 +382,16 @@ TEST_F(PartialPaging, theControllerIsAskedOnlyForObjectsThatCanLeave) {
   EXPECT_EQ(std::ranges::count(asked, lines[4]), 0);
 }
 
+TEST_F(PartialPaging, anOverrideOfTheSaveVersionSurvives) { // no file contains it
+  const KvDbDatabasePtr drawing = openPartially(10);
+  const std::vector<KvDbObjectId> lines = linesOf(drawing);
+  for (const KvDbObjectId& id : lines) id.safeOpenObject();
+  lines[4].safeOpenObject()->setHasSaveVersionOverride(true);
+  drawing->pageObjects();
+  EXPECT_TRUE(isOut(lines[3]) && isOut(lines[4]));
+  EXPECT_TRUE(lines[4].safeOpenObject()->hasSaveVersionOverride());
+}
+
 TEST_F(PartialPaging, closingMakesNoCandidatesIfTheApplicationNamesThem) {
   for (const int type : {KvDb::kPage | KvDb::kPageOnRequest, KvDb::kUnload | KvDb::kPageOnRequest}) {
     services.pages = PagesInMemory::create(type);

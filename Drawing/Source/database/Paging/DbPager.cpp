@@ -137,8 +137,8 @@ KvDbPager::Place KvDbPager::placeFor(KvDbStubExt* id) const {
   if (!KvDbObjectImpl::canLeaveMemory(id) || isLoadedXref(object)) return kNone;
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const Node* node = nodeOf(id);
-  const bool isInFile = node && node->offset && id->flags(kObjectSameOnDisk) && !impl->isDiffSaved() &&
-                        !impl->hasTransientReactors() &&
+  const bool hasMore = impl->isDiffSaved() || impl->hasTransientReactors() || impl->isHasSaveVersionOverride();
+  const bool isInFile = node && node->offset && id->flags(kObjectSameOnDisk) && !hasMore &&
                         (KvDbDatabaseState::getImpl(m_pDatabase)->filerController() || !m_pLoader.isNull());
   // An object that passes through memory is needed again after the file has been closed.
   if (isInFile && allows(KvDb::kUnload) && !(m_pPassage && allows(KvDb::kPage))) return kFile;
