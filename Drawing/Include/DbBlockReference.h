@@ -75,7 +75,9 @@ public:
   bool isPlanar() const override { return true; }
   // returns eNotImplemented if there is no block
   KvResult getPlane(KvGePlane& plane, KvDb::Planarity& planarity) const override;
-  KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const override; // like explode, but ignores explodable()
+  // Like explode, but ignores explodable(). Both return eCannotExplode for an xref, whose entities belong to another
+  // drawing; explodeToBlock copies them.
+  KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const override;
   // Adds copies of the block's entities, including attribute definitions, to `target`, transformed as displayed by the
   // reference; the reference itself remains. Entities that do not support the transform are put into a new anonymous
   // block "*E", which is inserted instead. Returns eCannotExplode if the block is not explodable or no entity could be

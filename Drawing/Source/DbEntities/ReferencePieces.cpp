@@ -32,6 +32,8 @@ public:
     const KvDbBlockReferenceImpl* impl = reading<KvDbBlockReferenceImpl>(reference);
     const KvDbBlockTableRecordPtr block = impl->getBlock();
     if (block.isNull() || m_path.size() == kDeepest || (!m_path.empty() && !m_budget.mayEnter(impl))) return false;
+    // the contents of an xref belong to another drawing, so that this one could not take them
+    if (block->xrefStatus() != KvDb::kXrfNotAnXref) return false;
     // a block that contains itself is not drawn either
     if (std::find(m_path.begin(), m_path.end(), block.get()) != m_path.end()) return true;
     m_path.push_back(block.get());
@@ -96,15 +98,13 @@ private:
     m_pieces.append(shown);
   }
 
-  // A reference that would be sheared is replaced by its contents, and its attributes by texts. The contents of an xref
-  // belong to another drawing, so that this one could not take them.
+  // A reference that would be sheared is replaced by its contents, and its attributes by texts.
   bool addNested(const KvDbBlockReference* nested, const KvGeMatrix3d& matrix) {
     const KvDbBlockReferenceImpl* impl = implOf<KvDbBlockReferenceImpl>(nested);
     if (KvDbEntityPtr copy; impl->getTransformedCopy(nested, matrix, copy) == eOk) return addCopy(copy, nested);
     const KvDbBlockTableRecordPtr block = impl->getBlock();
     const KvUInt32 first = m_pieces.size();
-    if (block.isNull() || !block->explodable() || block->xrefStatus() != KvDb::kXrfNotAnXref) return false;
-    if (!addContents(nested, matrix)) return false;
+    if (block.isNull() || !block->explodable() || !addContents(nested, matrix)) return false;
     impl->forEachCell(KvDbBlockReferenceImpl::kAllCells, [&](const KvGeVector3d& offset) {
       const KvGeMatrix3d inCell = matrix * KvGeMatrix3d::translation(offset);
       const KvUInt32 numBefore = m_pieces.size();

@@ -175,7 +175,8 @@ TEST_F(ShownReferences, explodeIntoMovedCopiesAllOrNone) {
   }
 
   inWall->setBlockTableRecord(KvDbXRefManExt::addNewXRefDefBlock(database, L"site.dwg", L"Site")->objectId());
-  EXPECT_EQ(exploded(reference, pieces), "refused ") << "the contents of an xref belong to another drawing";
+  for (const KvDbBlockReference* each : {reference.get(), inWall.get()})
+    EXPECT_EQ(exploded(each, pieces), "refused ") << "the contents of an xref belong to another drawing";
   inWall->setBlockTableRecord(door);
 
   addLine(wall, {}, {1, 1, 1});
