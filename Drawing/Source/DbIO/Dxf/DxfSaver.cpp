@@ -10,6 +10,7 @@
 #include "ProxyClass.h"
 #include "Tables/DbDrawingTables.h"
 #include "VersionName.h"
+#include "Viewports/ViewportNumbers.h"
 #include "Classes/RxClassesDictionaryImpl.h"
 #include "KvThumbnailImage.h"
 #include <algorithm>
@@ -41,6 +42,7 @@ template<class Content> void KvDxfFileSaver::section(const KvChar* name, Content
 }
 
 void KvDxfFileSaver::composeFile() {
+  const KvDbKnownViewportNumbers numbers;
   const bool hasObjects = getDwgVer() > KvDb::vAC12;
   m_filer.setCodePage(kvCodePageForFiles(database()->getDWGCODEPAGE()));
   m_filer.openW(m_body);

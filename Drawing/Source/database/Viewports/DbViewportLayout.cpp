@@ -3,6 +3,33 @@
 #include "Layouts/DbLayoutImpl.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbViewportImpl.h"
+#include "ViewportNumbers.h"
+#include <algorithm>
+
+namespace {
+thread_local KvDbKnownViewportNumbers* t_pKnownNumbers = nullptr;
+}
+
+KvDbKnownViewportNumbers::KvDbKnownViewportNumbers() : m_pOuter(std::exchange(t_pKnownNumbers, this)) {}
+KvDbKnownViewportNumbers::~KvDbKnownViewportNumbers() { t_pKnownNumbers = m_pOuter; }
+
+int KvDbKnownViewportNumbers::numberIn(const KvDbLayout* layout, const KvDbObjectId& viewport) {
+  const auto [known, isNew] = m_numbers.try_emplace(layout->objectId());
+  if (int number = 0; isNew)
+    for (const KvDbObjectId& id : std::as_const(KvDbLayoutImpl::validateLists(layout)->m_viewports))
+      if (!id.isErased()) known->second.try_emplace(id, ++number);
+  const auto found = known->second.find(viewport);
+  return found == known->second.end() ? 0 : found->second;
+}
+
+// Returns 0 if the layout does not list the viewport.
+static int numberIn(const KvDbLayout* layout, const KvDbObjectId& viewport) {
+  if (t_pKnownNumbers) return t_pKnownNumbers->numberIn(layout, viewport);
+  const KvDbObjectIdArray& listed = KvDbLayoutImpl::validateLists(layout)->m_viewports;
+  const auto found = std::find(listed.begin(), listed.end(), viewport);
+  if (found == listed.end()) return 0;
+  return 1 + static_cast<int>(std::count_if(listed.begin(), found, [](auto& id) { return !id.isErased(); }));
+}
 
 KvDbObjectId KvDbViewportImpl::getLayoutId(const KvDbViewport* viewport) {
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(viewport->ownerId().openObject());
@@ -24,13 +51,9 @@ bool KvDbViewportImpl::isOverallVport(const KvDbViewport* viewport) {
 KvInt16 KvDbViewportImpl::viewportNumber(const KvDbViewport* viewport) {
   const KvDbLayoutPtr sheet = openLayoutOf(viewport);
   if (sheet.isNull() || viewport->isErased()) return -1;
-  int number = 0;
-  for (const KvDbObjectId& id : std::as_const(KvDbLayoutImpl::validateLists(sheet)->m_viewports)) {
-    if (!id.isErased()) ++number;
-    if (id != viewport->objectId()) continue;
-    return number > INT16_MAX || (number > 1 && !viewport->isOn()) ? -1 : static_cast<KvInt16>(number);
-  }
-  return -1;
+  const int number = numberIn(sheet, viewport->objectId());
+  const bool hasNumber = number == 1 || (number > 1 && number <= INT16_MAX && viewport->isOn());
+  return hasNumber ? static_cast<KvInt16>(number) : -1;
 }
 
 KvInt16 KvDbViewportImpl::statusField(const KvDbViewport* viewport) {

@@ -1,0 +1,20 @@
+// The numbers of the viewports of a layout. Saving a DXF file asks for that of each viewport.
+#pragma once
+
+#include "DbLayout.h"
+#include <unordered_map>
+
+// While there is an object of this class, the viewports of each layout are counted only once in this thread. They must
+// not be erased, restored or reordered meanwhile.
+class KvDbKnownViewportNumbers {
+public:
+  KvDbKnownViewportNumbers();
+  ~KvDbKnownViewportNumbers();
+  KvDbKnownViewportNumbers(const KvDbKnownViewportNumbers&) = delete;
+  KvDbKnownViewportNumbers& operator=(const KvDbKnownViewportNumbers&) = delete;
+  int numberIn(const KvDbLayout* layout, const KvDbObjectId& viewport); // 0 if not listed
+
+private:
+  KvDbKnownViewportNumbers* const m_pOuter;
+  std::unordered_map<KvDbStub*, std::unordered_map<KvDbStub*, int>> m_numbers; // by layout
+};
