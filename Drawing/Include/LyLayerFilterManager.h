@@ -16,7 +16,7 @@ public:
   // Returns the tree of filters and the current one, which is the root if no other is marked. The tree begins with
   // filters for all layers, those in use, and those of each xref. It remains the same until it is saved, or the stored
   // filters are erased or restored, for example by undo. Changes nothing in the drawing. Filters that are damaged, or
-  // whose class is not registered, are left out; save() keeps them as they are, below the same filter.
+  // whose class is not registered, are left out; save() keeps them below the same filter, but not as the current one.
   // It drops damaged ones of very old programs, which have another format (ACAD_LAYERFILTERS).
   virtual KvResult load(KvLyLayerFilterPtr& root, KvLyLayerFilterPtr& current) = 0;
   // Stores the tree, except for the filters that load() generates, in place of the former one. Throws eNullObject if

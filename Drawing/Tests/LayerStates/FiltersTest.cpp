@@ -184,6 +184,8 @@ TEST_F(Filters, thoseOfUnknownClassesAreKept) {
   database->startUndoRecord();
   for (int i = 0; i < 2; ++i) manager->save(root, root->getNestedFilters()[1]);
   const std::string changed = fileOf(database, {});
+  manager->save(root, root);
+  const std::string withAll = fileOf(database, {});
   const KvDbDatabasePtr other = services.createDatabase();
   kvlyGetLayerFilterManager(other)->save(root, root); // leaves the unread ones where they are
   database->undo();
@@ -191,6 +193,8 @@ TEST_F(Filters, thoseOfUnknownClassesAreKept) {
   FilterOfApplication::rxInit();
   EXPECT_EQ(treeOf(services.readFile(streamOf(changed).get())),
             "All(All Used Layers Outer(Nested) Building!(Inner(Nested)) New)");
+  EXPECT_EQ(treeOf(services.readFile(streamOf(withAll).get())),
+            "All!(All Used Layers Outer(Nested) Building(Inner(Nested)) New)");
   EXPECT_EQ(treeOf(services.readFile(streamOf(undone).get())),
             "All(All Used Layers Building(Inner(Nested)) Outer!(Nested))");
   FilterOfApplication::rxUninit();

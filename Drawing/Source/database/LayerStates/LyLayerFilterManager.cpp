@@ -64,6 +64,25 @@ KvDbDictionaryPtr extensionOf(const KvDbObject* owner, KvDb::OpenMode mode = KvD
   return KvDbDictionary::cast(owner->extensionDictionary().openObject(mode));
 }
 
+// Passes the id of each filter that is stored for the layer table, also of those that cannot be read.
+template<class Visit> void forEachStored(const KvDbObjectId& layerTable, Visit visit) {
+  std::vector<KvDbObjectId> owners{layerTable}; // then the filters with nested ones
+  std::set<KvDbObjectId> met;
+  for (size_t i = 0; i < owners.size(); ++i) {
+    const KvDbObjectPtr owner = owners[i].openObject();
+    const KvDbDictionaryPtr extension = owner.isNull() ? nullptr : extensionOf(owner);
+    if (extension.isNull()) continue;
+    for (const KvChar* key : {kFiltersKey, kOldFiltersKey}) {
+      const KvDbDictionaryPtr stored = KvDbDictionary::cast(extension->getAt(key, KvDb::kForRead));
+      if (stored.isNull() || !met.insert(stored->objectId()).second) continue;
+      for (const KvDbDictionaryIterator& entry : *stored) {
+        visit(entry.objectId());
+        owners.push_back(entry.objectId());
+      }
+    }
+  }
+}
+
 void addXrefFilters(const KvDbDatabase* database, KvLyLayerFilter* root) {
   KvDbObjectIdArray blocks;
   KvUniqueIds once(blocks);
@@ -191,6 +210,17 @@ KvResult Impl::load(KvLyLayerFilterPtr& root, KvLyLayerFilterPtr& current) {
 
 // --- storing
 
+// Removes the mark of the current filter. Damaged filters remain as they are.
+static void unmark(const KvDbObjectId& filter) {
+  const KvDbXrecordPtr xrecord = KvDbXrecord::cast(filter.openObject());
+  if (xrecord.isNull()) return;
+  KvResult damage = eOk;
+  const KvResBufPtr items = xrecord->rbChain(nullptr, &damage);
+  if (damage != eOk || items.isNull() || items->restype() != 290) return;
+  kvThrowIfFailed(xrecord->upgradeOpen());
+  kvThrowIfFailed(xrecord->setFromRbChain(items->next()));
+}
+
 void Impl::save(KvLyLayerFilterPtr root, KvLyLayerFilterPtr current) {
   const KvDbDatabasePtr database(m_pDatabase); // reactors may release it
   if (database.isNull()) throw KvError(eNoDatabase);
@@ -198,6 +228,7 @@ void Impl::save(KvLyLayerFilterPtr root, KvLyLayerFilterPtr current) {
   KvFirstException late;
   const auto store = [&] {
     const KvDbObjectPtr table = database->getLayerTableId().safeOpenObject(KvDb::kForWrite);
+    forEachStored(table->objectId(), unmark); // save() keeps those that could not be read
     KvDbObjectIdArray former;
     if (const KvDbDictionaryPtr extension = extensionOf(table, KvDb::kForWrite); !extension.isNull())
       for (const KvChar* key : {kFiltersKey, kOldFiltersKey}) former.append(extension->remove(key));
@@ -235,7 +266,6 @@ void Impl::writeNested(KvDbObject* owner, const KvLyLayerFilter* parent, const K
     }
     stored->setAt(L"*A", xrecord);
   };
-  // One of them may be marked as the current filter. The last mark counts, so they come first.
   const KvLyLayerFilterImpl* impl = KvLyLayerFilterImpl::getImpl(parent);
   for (const KvDbObjectId& id : impl->unread) {
     if (impl->reader.get() != m_changes.get()) break; // the tree comes from another drawing
@@ -262,19 +292,6 @@ void Impl::writeNested(KvDbObject* owner, const KvLyLayerFilter* parent, const K
 // --- copying
 
 void kvlyCloneFilters(KvDbIdMapping& idMap) {
-  std::vector<KvDbObjectId> owners{idMap.origDb()->getLayerTableId()}; // then the filters with nested ones
-  std::set<KvDbObjectId> met;
-  for (size_t i = 0; i < owners.size(); ++i) {
-    const KvDbObjectPtr owner = owners[i].openObject();
-    const KvDbDictionaryPtr extension = owner.isNull() ? nullptr : extensionOf(owner);
-    if (extension.isNull()) continue;
-    for (const KvChar* key : {kFiltersKey, kOldFiltersKey}) {
-      const KvDbDictionaryPtr stored = KvDbDictionary::cast(extension->getAt(key, KvDb::kForRead));
-      if (stored.isNull() || !met.insert(stored->objectId()).second) continue;
-      for (const KvDbDictionaryIterator& entry : *stored) {
-        kvdbWblockCloneDependency(entry.objectId(), idMap);
-        owners.push_back(entry.objectId());
-      }
-    }
-  }
+  forEachStored(idMap.origDb()->getLayerTableId(),
+                [&](const KvDbObjectId& filter) { kvdbWblockCloneDependency(filter, idMap); });
 }
