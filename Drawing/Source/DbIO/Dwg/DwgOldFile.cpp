@@ -6,6 +6,7 @@
 #include "DwgPages.h"
 #include "DwgRecordHead.h"
 #include "Files/DbFileFacts.h"
+#include <algorithm>
 
 KvDwgOldFile::KvDwgOldFile(KvStreamBuf* stream, const KvDbDatabase* drawing)
     : m_pContainer(KvDwgContainer::open(stream)), m_map(m_pContainer->objectMap()), m_isKept(m_map.size()) {
@@ -60,11 +61,19 @@ bool KvDwgOldFile::isOnLayout(const KvDbObject* entity) {
   return m_isLastOwnerLayout;
 }
 
+// hasOutdatedReferences does not notice these, because no mark says that a file record has a soft pointer to an object.
+bool KvDwgOldFile::hasLostReactor(const KvDbObject* object) {
+  const KvDbObjectIdArray reactors = object->getPersistentReactors();
+  return std::any_of(reactors.begin(), reactors.end(),
+                     [](const KvDbObjectId& id) { return id.isErased() || id->isObjectEffectivelyErased(); });
+}
+
 std::optional<KvUInt32> KvDwgOldFile::placeOfUnchanged(const KvDbObject* object) {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const KvDbObjectId id = impl->objectId();
   if (!m_keepsUnchanged || !id->flags(kObjectSameOnDisk) || impl->isHasDsData() ||
-      !impl->isSavedAsItIs(object, KvDb::kDwg, KvDb::kDHL_CURRENT) || (impl->isEntity() && isOnLayout(object)))
+      !impl->isSavedAsItIs(object, KvDb::kDwg, KvDb::kDHL_CURRENT) || (impl->isEntity() && isOnLayout(object)) ||
+      hasLostReactor(object))
     return {};
   const std::optional<size_t> index = find(id->handle());
   if (!index) return {};

@@ -30,6 +30,7 @@ public:
 private:
   bool hasOutdatedReferences(const KvDbDatabase* drawing) const;
   bool isOnLayout(const KvDbObject* entity);
+  static bool hasLostReactor(const KvDbObject* object);
   KvUInt32 lengthAt(KvUInt32 place) const; // 0 if there is no file record
   std::optional<size_t> find(KvUInt64 handle);
 

@@ -301,6 +301,26 @@ struct WhenSaving : KvStaticRxObject<KvRxEventReactor> {
   std::function<void()> once;
 };
 
+TEST_F(InPlace, unchangedObjectsDoNotNameErasedReactors) {
+  for (const bool isErasedItself : {true, false}) { // or with its owner
+    const KvDbDatabasePtr drawing = drawingWithLines(services, 500);
+    const std::vector<KvDbObjectId> lines = entitiesOf(drawing);
+    const KvDbObjectPtr owner = lines[0].safeOpenObject(KvDb::kForWrite);
+    owner->createExtensionDictionary();
+    const KvDbObjectId reactor = KvDbDictionaryPtr(owner->extensionDictionary().safeOpenObject(KvDb::kForWrite))
+                                     ->setAt(L"WATCHER", KvDbXrecord::createObject());
+    lines[1].safeOpenObject(KvDb::kForWrite)->addPersistentReactor(reactor);
+    drawLine(drawing, 500); // handles behind the last one of a file are not read
+    Disk disk;
+    drawing->save(&disk);
+    EXPECT_EQ((isErasedItself ? reactor : lines[0]).safeOpenObject(KvDb::kForWrite)->erase(), eOk);
+    EXPECT_TRUE(saveInPlace(drawing, disk));
+    KvDbAuditInfo audit;
+    read(disk.content)->auditDatabase(&audit);
+    EXPECT_EQ(audit.numErrors(), 0) << isErasedItself;
+  }
+}
+
 TEST_F(InPlace, aReactorMayWriteACopyFirst) {
   const KvDbDatabasePtr drawing = drawingWithLines(services, 500);
   Disk disk;
