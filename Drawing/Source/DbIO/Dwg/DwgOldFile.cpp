@@ -63,6 +63,7 @@ bool KvDwgOldFile::isOnLayout(const KvDbObject* entity) {
 
 // hasOutdatedReferences does not notice these, because no mark says that a file record has a soft pointer to an object.
 bool KvDwgOldFile::hasLostReactor(const KvDbObject* object) {
+  if (!KvDbSystemInternals::getImpl(object)->hasRefs()) return false;
   const KvDbObjectIdArray reactors = object->getPersistentReactors();
   return std::any_of(reactors.begin(), reactors.end(),
                      [](const KvDbObjectId& id) { return id.isErased() || id->isObjectEffectivelyErased(); });

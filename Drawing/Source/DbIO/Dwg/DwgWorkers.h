@@ -61,7 +61,7 @@ private:
 
   KvDwgLoader& m_loader;
   const std::vector<KvDbObjectId> m_objects; // by handle, which is mostly the order of the file
-  const size_t m_portion;                   // how many objects a worker takes at once
+  const size_t m_portion;                    // how many objects a worker takes at once
   std::atomic<size_t> m_next{0};
   std::atomic<bool> m_isEnding{false}; // a worker has thrown
   std::vector<std::unique_ptr<Worker>> m_workers;
