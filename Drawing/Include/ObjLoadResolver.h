@@ -17,6 +17,11 @@ class KvDbObject;
 class KvObjLoadResolver : public KvRxObject {
 public:
   static KvRxObjectPtr createObject(const KvDbObjectId& id, KvUInt32 offset);
+  // The resolver of an object that has not been read yet. Null for other objects, also if they were read and unloaded.
+  static KvObjLoadResolver* ofUnread(const KvDbObjectId& id) {
+    auto* resolver = id.objectLeftOnDisk() ? static_cast<KvObjLoadResolver*>(id->getObjectPtr()) : nullptr;
+    return resolver && !resolver->restoresMore() ? resolver : nullptr;
+  }
   void init(const KvDbObjectId& id, KvUInt32 offset);
   const KvDbObjectId& id() const { return m_id; }
   KvUInt32 offset() const { return m_offset; }

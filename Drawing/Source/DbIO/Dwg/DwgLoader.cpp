@@ -172,7 +172,7 @@ void KvDwgLoader::readAllOwned() {
   checkOwners(m_owners);
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
-    if (!id.objectLeftOnDisk() || static_cast<KvObjLoadResolver*>(id->getObjectPtr())->restoresMore()) continue;
+    if (!KvObjLoadResolver::ofUnread(id)) continue;
     m_hasDroppedReferences |= id->flags(kReferencedOnDisk) != 0;
     id->setFlags(kErasedPermanently, kErasedPermanently | kObjectLeftOnDisk);
     id->setObject(nullptr);
@@ -383,8 +383,8 @@ KvSmartPtr<KvApcAtom> KvDwgLoader::beginMTLoading(int threads, KvDbObjectIterato
   ids.reserve(KvDbDatabaseState::getImpl(database())->handleTree().numObjects());
   kvrxPreferLargePages(ids.data(), ids.capacity() * sizeof(KvDbObjectId));
   const auto add = [&](const KvDbObjectId& id) {
-    if (isPartiallyOpened() && id.objectLeftOnDisk())
-      if (const auto* resolver = static_cast<KvObjLoadResolver*>(id->getObjectPtr()); !resolver->restoresMore())
+    if (isPartiallyOpened())
+      if (const KvObjLoadResolver* resolver = KvObjLoadResolver::ofUnread(id))
         id->setObject(KvObjMTLoadResolver::createObject(id, resolver->offset()));
     ids.push_back(id);
   };

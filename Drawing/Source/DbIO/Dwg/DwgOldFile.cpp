@@ -6,6 +6,7 @@
 #include "DwgPages.h"
 #include "DwgRecordHead.h"
 #include "Files/DbFileFacts.h"
+#include "Objects/ReferencedIds.h"
 #include <algorithm>
 
 KvDwgOldFile::KvDwgOldFile(KvStreamBuf* stream, const KvDbDatabase* drawing)
@@ -65,8 +66,7 @@ bool KvDwgOldFile::isOnLayout(const KvDbObject* entity) {
 bool KvDwgOldFile::hasLostReactor(const KvDbObject* object) {
   if (!KvDbSystemInternals::getImpl(object)->hasRefs()) return false;
   const KvDbObjectIdArray reactors = object->getPersistentReactors();
-  return std::any_of(reactors.begin(), reactors.end(),
-                     [](const KvDbObjectId& id) { return id.isErased() || id->isObjectEffectivelyErased(); });
+  return !std::all_of(reactors.begin(), reactors.end(), kvdbIsInFile);
 }
 
 std::optional<KvUInt32> KvDwgOldFile::placeOfUnchanged(const KvDbObject* object) {

@@ -36,8 +36,7 @@ public:
 
   // The resolver of one of these objects. Null if the object is in memory or was removed from it.
   static KvObjMTLoadResolver* resolverOf(const KvDbObjectId& id) {
-    auto* resolver = id.objectLeftOnDisk() ? static_cast<KvObjLoadResolver*>(id->getObjectPtr()) : nullptr;
-    return resolver && !resolver->restoresMore() ? static_cast<KvObjMTLoadResolver*>(resolver) : nullptr;
+    return static_cast<KvObjMTLoadResolver*>(KvObjLoadResolver::ofUnread(id));
   }
 
   void apcEntryPoint(KvInt64 thread) override;

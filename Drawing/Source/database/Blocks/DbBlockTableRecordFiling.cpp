@@ -8,6 +8,7 @@
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "Host/HostReports.h"
+#include "Objects/ReferencedIds.h"
 #include <algorithm>
 #include <utility>
 
@@ -246,7 +247,7 @@ void KvDbBlockTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
   if (!impl->m_references.isEmpty() || !impl->m_nestedXrefIds.isEmpty()) {
     filer->wrString(102, L"{BLKREFS");
     for (const KvDbObjectId& id : impl->m_references)
-      if (!filer->isFile() || !(id.isErased() || id->isObjectEffectivelyErased())) filer->wrObjectId(331, id);
+      if (!filer->isFile() || kvdbIsInFile(id)) filer->wrObjectId(331, id);
     for (const KvDbObjectId& id : impl->m_nestedXrefIds) filer->wrObjectId(332, id);
     filer->wrString(102, L"}");
   }

@@ -13,7 +13,7 @@
 static void readNext(KvDbObjectIdRefList& list) {
   KvDb::ReferenceType type;
   const KvDbObjectId id = list.next(&type);
-  if (!id.objectLeftOnDisk() || static_cast<KvObjLoadResolver*>(id->getObjectPtr())->restoresMore()) return;
+  if (!KvObjLoadResolver::ofUnread(id)) return;
   try {
     KvDbObject::cast(id->getObjectPtr());
   } catch (...) {

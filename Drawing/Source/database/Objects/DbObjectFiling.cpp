@@ -12,6 +12,7 @@
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "ObjectContainer.h"
+#include "ReferencedIds.h"
 #include <algorithm>
 #include <iterator>
 
@@ -30,12 +31,11 @@ void reportOwnedTwice(const KvDbObject* object) {
   KvTrace(L"\n%ls\n", text.c_str());
 }
 
-// Files contain no object whose owner is left out, so they must not refer to it either.
+// A file must not refer to objects that it does not contain.
 KvDbObjectIdArray reactorsFor(const KvDbFiler* filer, const KvDbObjectIdArray& reactors) {
-  const auto isInFile = [](const KvDbObjectId& id) { return !id.isErased() && !id->isObjectEffectivelyErased(); };
-  if (!filer->isFile() || std::all_of(reactors.begin(), reactors.end(), isInFile)) return reactors;
+  if (!filer->isFile() || std::all_of(reactors.begin(), reactors.end(), kvdbIsInFile)) return reactors;
   KvDbObjectIdArray kept;
-  std::copy_if(reactors.begin(), reactors.end(), std::back_inserter(kept), isInFile);
+  std::copy_if(reactors.begin(), reactors.end(), std::back_inserter(kept), kvdbIsInFile);
   return kept;
 }
 

@@ -11,7 +11,6 @@
 #include "Objects/ReferencedIds.h"
 #include <algorithm>
 #include <array>
-#include <utility>
 
 namespace {
 
@@ -27,8 +26,7 @@ thread_local KvDbKnownOwners* s_pKnownOwners = nullptr;
 
 // --- what audits have read of owners: tables, and objects without a list, such as a view that has a sun
 
-KvDbKnownOwners::KvDbKnownOwners() : m_pOuter(std::exchange(s_pKnownOwners, this)) {}
-KvDbKnownOwners::~KvDbKnownOwners() { s_pKnownOwners = m_pOuter; }
+KvDbKnownOwners::KvDbKnownOwners() : m_current(s_pKnownOwners, this) {}
 
 bool KvDbKnownOwners::isOwned(const KvDbObject* owner, const KvDbObjectId& id) {
   const auto [known, isNew] = m_owned.try_emplace(owner->objectId());

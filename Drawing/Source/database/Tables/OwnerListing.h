@@ -3,6 +3,7 @@
 #pragma once
 
 #include "DbObjectId.h"
+#include "KvScopedValue.h"
 #include <unordered_map>
 #include <unordered_set>
 
@@ -19,13 +20,10 @@ bool kvdbIsListedIn(const KvDbSymbolTable* table, const KvDbObjectId& record);
 class KvDbKnownOwners {
 public:
   KvDbKnownOwners();
-  ~KvDbKnownOwners();
-  KvDbKnownOwners(const KvDbKnownOwners&) = delete;
-  KvDbKnownOwners& operator=(const KvDbKnownOwners&) = delete;
   bool isOwned(const KvDbObject* owner, const KvDbObjectId& id);
 
 private:
-  KvDbKnownOwners* const m_pOuter;
+  const KvScopedValue<KvDbKnownOwners*> m_current;
   std::unordered_map<KvDbStub*, std::unordered_set<KvDbStub*>> m_owned;
 };
 // Whether the object is the owner of the other one, or of its owner, and so on. Also returns true for the object

@@ -10,8 +10,7 @@ namespace {
 thread_local KvDbKnownViewportNumbers* t_pKnownNumbers = nullptr;
 }
 
-KvDbKnownViewportNumbers::KvDbKnownViewportNumbers() : m_pOuter(std::exchange(t_pKnownNumbers, this)) {}
-KvDbKnownViewportNumbers::~KvDbKnownViewportNumbers() { t_pKnownNumbers = m_pOuter; }
+KvDbKnownViewportNumbers::KvDbKnownViewportNumbers() : m_current(t_pKnownNumbers, this) {}
 
 int KvDbKnownViewportNumbers::numberIn(const KvDbLayout* layout, const KvDbObjectId& viewport) {
   const auto [known, isNew] = m_numbers.try_emplace(layout->objectId());

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "DbLayout.h"
+#include "KvScopedValue.h"
 #include <unordered_map>
 
 // While there is an object of this class, the viewports of each layout are counted only once in this thread. They must
@@ -9,12 +10,9 @@
 class KvDbKnownViewportNumbers {
 public:
   KvDbKnownViewportNumbers();
-  ~KvDbKnownViewportNumbers();
-  KvDbKnownViewportNumbers(const KvDbKnownViewportNumbers&) = delete;
-  KvDbKnownViewportNumbers& operator=(const KvDbKnownViewportNumbers&) = delete;
   int numberIn(const KvDbLayout* layout, const KvDbObjectId& viewport); // 0 if not listed
 
 private:
-  KvDbKnownViewportNumbers* const m_pOuter;
+  const KvScopedValue<KvDbKnownViewportNumbers*> m_current;
   std::unordered_map<KvDbStub*, std::unordered_map<KvDbStub*, int>> m_numbers; // by layout
 };
