@@ -17,13 +17,13 @@ static KvInt64 lookOf(const KvDbTextImpl& text) {
   return static_cast<KvInt64>(hash);
 }
 
-void AttributeLines::rememberTextValues(const KvDbTextImpl& text) {
+void KvAttributeLines::rememberTextValues(const KvDbTextImpl& text) {
   if (!m_pKept) return;
   m_pKept->look = lookOf(text);
   m_pKept->style = text.styleId();
 }
 
-bool AttributeLines::canBeSavedTo(const KvDbFiler* file, KvDb::SaveType type, const KvDbTextImpl& text) const {
+bool KvAttributeLines::canBeSavedTo(const KvDbFiler* file, KvDb::SaveType type, const KvDbTextImpl& text) const {
   if (!m_pKept) return false;
   const bool isUnchanged = m_pKept->look == lookOf(text) && m_pKept->style == text.styleId();
   if (isUnchanged && kvdbUnreadFitsFile(m_pKept->stuff, type, file->dwgVersion())) return true;
@@ -34,7 +34,7 @@ bool AttributeLines::canBeSavedTo(const KvDbFiler* file, KvDb::SaveType type, co
 
 // --- DWG
 
-void AttributeLines::fileFields(DwgFields& file, const KvDbTextImpl& text, unsigned lastBits, unsigned lastTexts) {
+void KvAttributeLines::fileFields(KvDwgFields& file, const KvDbTextImpl& text, unsigned lastBits, unsigned lastTexts) {
   if (!file.filer()->isFile()) return fileInMemory(file);
   if (file.isReading()) m_pKept.reset();
   const bool isWritten = canBeSavedTo(file.filer(), KvDb::kDwg, text);
@@ -47,7 +47,7 @@ void AttributeLines::fileFields(DwgFields& file, const KvDbTextImpl& text, unsig
   file.bits().rdUnknownDataBefore(m_pKept->stuff, lastBits, lastTexts);
 }
 
-void AttributeLines::fileInMemory(DwgFields& file) {
+void KvAttributeLines::fileInMemory(KvDwgFields& file) {
   if (!file.value(m_pKept != nullptr)) {
     if (file.isReading()) m_pKept.reset();
     return;
@@ -61,7 +61,7 @@ void AttributeLines::fileInMemory(DwgFields& file) {
 
 // --- DXF. Filers in memory do not get these groups, and reading from them keeps the existing ones.
 
-void AttributeLines::dxfInGroup(KvDbDxfFiler* filer, int code) {
+void KvAttributeLines::dxfInGroup(KvDbDxfFiler* filer, int code) {
   if (!filer->isFile()) return;
   if (!m_pKept) {
     m_pKept = std::make_unique<Kept>();
@@ -70,7 +70,7 @@ void AttributeLines::dxfInGroup(KvDbDxfFiler* filer, int code) {
   kvdbKeepUnreadGroup(filer, code, m_pKept->stuff);
 }
 
-void AttributeLines::dxfInPart(KvDbDxfFiler* filer) {
+void KvAttributeLines::dxfInPart(KvDbDxfFiler* filer) {
   const int marker = filer->atEmbeddedObjectStart() ? 101 : filer->atSubclassData(L"AcDbXrecord") ? 100 : 0;
   if (!marker) {
     if (filer->isFile()) m_pKept.reset(); // the previous groups only mean that there is one line
@@ -80,7 +80,7 @@ void AttributeLines::dxfInPart(KvDbDxfFiler* filer) {
   while (!filer->atEndOfObject() && !filer->atExtendedData()) dxfInGroup(filer, filer->nextItem());
 }
 
-void AttributeLines::dxfOut(KvDbDxfFiler* filer, const KvDbTextImpl& text) const {
+void KvAttributeLines::dxfOut(KvDbDxfFiler* filer, const KvDbTextImpl& text) const {
   if (filer->isFile() && canBeSavedTo(filer, KvDb::kDxf, text))
     for (const KvUnreadGroup& group : kvdbUnreadGroups(m_pKept->stuff)) group.dxfOut(filer);
 }

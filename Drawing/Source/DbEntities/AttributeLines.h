@@ -1,4 +1,4 @@
-// AttributeLines: in files from AC1032 on, an attribute or its definition may have a form with several lines, in
+// KvAttributeLines: in files from AC1032 on, an attribute or its definition may have a form with several lines, in
 // addition to that with a single line. The library does not interpret this form, but keeps its data. The data can only
 // be saved if the text has not changed and the file has the same format. Otherwise only the single line is saved, with
 // a warning.
@@ -8,11 +8,11 @@
 #include "DwgProxyFiler.h"
 #include <memory>
 
-class AttributeLines {
+class KvAttributeLines {
 public:
   // Reads or writes the byte that specifies the form, and the data of that form. In the file, it is followed by
   // `lastBits` bits and `lastTexts` texts.
-  void fileFields(DwgFields& file, const KvDbTextImpl& text, unsigned lastBits, unsigned lastTexts);
+  void fileFields(KvDwgFields& file, const KvDbTextImpl& text, unsigned lastBits, unsigned lastTexts);
 
   // --- DXF. Some of the groups follow the tag, and the others are in a separate part.
   static bool isMultilineGroup(int code) { return code == 11 || code == 21 || code == 31 || code == 71 || code == 72; }
@@ -31,7 +31,7 @@ private:
     KvInt64 look = 0; // a hash of all values of the text except its style
     KvDbObjectId style;
   };
-  void fileInMemory(DwgFields& file);
+  void fileInMemory(KvDwgFields& file);
   // warns if they cannot be saved
   bool canBeSavedTo(const KvDbFiler* file, KvDb::SaveType type, const KvDbTextImpl& text) const;
 

@@ -70,7 +70,7 @@ KvResult KvDb2dPolyline::subExplode(KvArray<KvRxObjectPtr>& pieces) const {
 }
 
 void KvDb2dPolylineImpl::transformBy(const KvGeMatrix3d& matrix) {
-  const PlaneMove move(m_normal, matrix);
+  const KvPlaneMove move(m_normal, matrix);
   forEachVertex([&](KvDb2dVertexImpl& vertex) {
     moveVertex(vertex.m_vertex, m_elevation, move);
     if (vertex.m_flags & KvDb2dVertexImpl::kHasTangent) vertex.m_tangent = move.angle(vertex.m_tangent);
@@ -81,7 +81,7 @@ void KvDb2dPolylineImpl::transformBy(const KvGeMatrix3d& matrix) {
   takePlane(move);
 }
 
-KvDbEntityPtr KvDb2dPolylineImpl::distortedCopy(const KvDbEntity* entity, const PlaneMove& move) const {
+KvDbEntityPtr KvDb2dPolylineImpl::distortedCopy(const KvDbEntity* entity, const KvPlaneMove& move) const {
   const KvDbPolylinePtr light = polylineLike(entity, shapeOf(drawnVertices()), move);
   light->setLinetypeGenerated(m_flags & kIsLinetypeGenerated);
   return light;
@@ -94,7 +94,7 @@ void KvDb2dPolylineImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType typ
   addSeqEndIfNotPresent(); // a file may not have contained one
 }
 
-void KvDb2dPolylineImpl::fileFields(DwgFields& file) {
+void KvDb2dPolylineImpl::fileFields(KvDwgFields& file) {
   file(m_flags, m_curveType, m_startWidth, m_endWidth);
   file.thickness(m_thickness);
   file(m_elevation);

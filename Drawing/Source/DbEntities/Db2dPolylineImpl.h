@@ -16,8 +16,8 @@ public:
   bool m_hasStartWidth = false, m_hasEndWidth = false; // otherwise set to the default widths of the polyline
 
   void takeDefaultWidths(double start, double end);
-  void fileFields(DwgFields& file);
-  void audit(ObjectAudit& audit) override;
+  void fileFields(KvDwgFields& file);
+  void audit(KvObjectAudit& audit) override;
   void dxfOutSubclass(KvDbDxfFiler* filer) const;
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
 };
@@ -40,9 +40,9 @@ public:
 
   KvGePoint3d pointOnPlane() const override { return toWorld({0, 0, m_elevation}); }
   void transformBy(const KvGeMatrix3d& matrix) override;
-  KvDbEntityPtr distortedCopy(const KvDbEntity* entity, const PlaneMove& move) const override;
+  KvDbEntityPtr distortedCopy(const KvDbEntity* entity, const KvPlaneMove& move) const override;
 
-  void fileFields(DwgFields& file) override;
+  void fileFields(KvDwgFields& file) override;
   void dxfOutSubclasses(KvDbDxfFiler* filer) const override;
   void dxfInSubclasses(KvDbDxfFiler* filer) override { rdSubclass(filer, L"AcDb2dPolyline", this); }
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;

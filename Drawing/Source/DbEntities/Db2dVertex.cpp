@@ -29,7 +29,7 @@ void KvDb2dVertexImpl::takeDefaultWidths(double start, double end) {
 
 // --- DWG
 
-void KvDb2dVertexImpl::fileFields(DwgFields& file) {
+void KvDb2dVertexImpl::fileFields(KvDwgFields& file) {
   KvGiPolyline::Vertex filed = m_vertex;
   file(m_flags);
   filed.point = file.value(KvGePoint3d(filed.point, 0)).convert2d();
@@ -49,13 +49,13 @@ void KvDb2dVertexImpl::fileFields(DwgFields& file) {
 
 KvResult KvDb2dVertex::dwgInFields(KvDbDwgFiler* filer) {
   const KvResult result = KvDbVertex::dwgInFields(filer);
-  if (DwgFields file = DwgFields::reader(filer); result == eOk) implOf<Impl>(this)->fileFields(file);
+  if (KvDwgFields file = KvDwgFields::reader(filer); result == eOk) implOf<Impl>(this)->fileFields(file);
   return result;
 }
 
 void KvDb2dVertex::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbVertex::dwgOutFields(filer);
-  DwgFields file = DwgFields::writer(filer);
+  KvDwgFields file = KvDwgFields::writer(filer);
   implOf<Impl>(this)->fileFields(file);
 }
 

@@ -17,7 +17,7 @@ public:
     return rest > kRounding && rest < kFullTurn - kRounding ? rest : kFullTurn;
   }
 
-  void follow(const PlaneMove& move) override {
+  void follow(const KvPlaneMove& move) override {
     const double turn = sweep();
     m_startAngle = move.angle(move.isMirroring() ? m_endAngle : m_startAngle);
     m_endAngle = turn == kFullTurn ? m_startAngle + turn : std::fmod(m_startAngle + turn, kFullTurn);
@@ -36,7 +36,7 @@ public:
     return arc.get();
   }
 
-  void fileFields(DwgFields& file) override {
+  void fileFields(KvDwgFields& file) override {
     KvDbCircleImpl::fileFields(file);
     file(m_startAngle, m_endAngle);
   }

@@ -20,14 +20,14 @@ public:
     KvUInt8 flags = 0;
     bool isPositionLocked = false;
   } m_tagged;
-  AttributeLines m_lines;
+  KvAttributeLines m_lines;
 
   bool isShown() const {
     const int mode = database() ? database()->getATTMODE() : 1;
     return mode == 2 || (mode == 1 && !has(kIsInvisible));
   }
 
-  void fileFields(DwgFields& file) override {
+  void fileFields(KvDwgFields& file) override {
     KvDbTextImpl::fileFields(file);
     if (file.isFrom(KvDb::vAC24)) file.value(kVersion);
     fileLines(file);
@@ -56,7 +56,7 @@ public:
       const int code = filer->nextItem();
       isBehindTag |= code == 2;
       if (code == 280 && isBehindTag) m_tagged.isPositionLocked = filer->rdUInt8() != 0;
-      if (isBehindTag && AttributeLines::isMultilineGroup(code))
+      if (isBehindTag && KvAttributeLines::isMultilineGroup(code))
         m_lines.dxfInGroup(filer, code);
       else
         (void)dxfReadData(filer, code, nullptr);
@@ -86,14 +86,14 @@ protected:
   virtual void dxfOutPrompt(KvDbDxfFiler*) const {}
   // The fields after the form with several lines have a fixed size, because that form does not contain its own size.
   static constexpr unsigned kLastBits = 11;
-  virtual void fileLines(DwgFields& file) { m_lines.fileFields(file, *this, kLastBits, 1); }
+  virtual void fileLines(KvDwgFields& file) { m_lines.fileFields(file, *this, kLastBits, 1); }
 };
 
 class KvDbAttributeDefinitionImpl : public KvDbTaggedTextImpl {
 public:
   KvString m_prompt;
 
-  void fileFields(DwgFields& file) override {
+  void fileFields(KvDwgFields& file) override {
     KvDbTaggedTextImpl::fileFields(file);
     if (file.isFrom(KvDb::vAC24)) file.value(kVersion);
     file(m_prompt);
@@ -108,7 +108,7 @@ private:
   const KvString& shownText() const override { return m_tagged.tag; }
   const KvChar* subclassName() const override { return L"AcDbAttributeDefinition"; }
   void dxfOutPrompt(KvDbDxfFiler* filer) const override { filer->wrString(3, m_prompt); }
-  void fileLines(DwgFields& file) override { m_lines.fileFields(file, *this, kLastBits + 8, 2); }
+  void fileLines(KvDwgFields& file) override { m_lines.fileFields(file, *this, kLastBits + 8, 2); }
 };
 
 // --- common functions
@@ -171,7 +171,7 @@ void KvDbAttribute::setAttributeFromBlock(const KvDbAttributeDefinition* definit
                                           const KvGeMatrix3d& blockTransform) {
   if (!definition) throw KvError(eNullObject);
   const Impl* source = reading<Impl>(definition);
-  if (!PlaneMove(source->m_normal, blockTransform).keepsAPlane()) throw KvError(eNotUniform);
+  if (!KvPlaneMove(source->m_normal, blockTransform).keepsAPlane()) throw KvError(eNotUniform);
   setPropertiesFrom(definition);
   Impl* impl = writing<Impl>(this);
   static_cast<KvTextValues&>(*impl) = *source;

@@ -40,13 +40,13 @@ void KvDbCircleImpl::setNormal(const KvGeVector3d& normal) {
   m_center = toPlane(center);
 }
 
-void KvDbCircleImpl::follow(const PlaneMove& move) {
+void KvDbCircleImpl::follow(const KvPlaneMove& move) {
   m_center = move.point(m_center);
   m_radius = move.length(m_radius);
   takePlane(move);
 }
 
-KvDbEntityPtr KvDbCircleImpl::distortedCopy(const KvDbEntity* entity, const PlaneMove& move) const {
+KvDbEntityPtr KvDbCircleImpl::distortedCopy(const KvDbEntity* entity, const KvPlaneMove& move) const {
   const bool isClosed = sweep() == kFullTurn;
   KvGiPolyline::Vertex halves[3]; // a full circle needs at least two bulges
   for (int i = 0; i < 3; ++i) {
@@ -58,7 +58,7 @@ KvDbEntityPtr KvDbCircleImpl::distortedCopy(const KvDbEntity* entity, const Plan
 
 // --- writing and reading
 
-void KvDbCircleImpl::fileFields(DwgFields& file) {
+void KvDbCircleImpl::fileFields(KvDwgFields& file) {
   file(m_center, m_radius);
   fileExtrusion(file);
 }

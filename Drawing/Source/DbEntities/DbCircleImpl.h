@@ -18,12 +18,12 @@ public:
 
   KvGePoint3d pointOnPlane() const override { return toWorld(m_center); }
   void setNormal(const KvGeVector3d& normal) override;
-  void transformBy(const KvGeMatrix3d& matrix) override { follow(PlaneMove(m_normal, matrix)); }
-  KvDbEntityPtr distortedCopy(const KvDbEntity* entity, const PlaneMove& move) const override;
+  void transformBy(const KvGeMatrix3d& matrix) override { follow(KvPlaneMove(m_normal, matrix)); }
+  KvDbEntityPtr distortedCopy(const KvDbEntity* entity, const KvPlaneMove& move) const override;
   bool isExactlyThisClass(const KvDbEntity& entity) const override;
   KvDbEntityPtr newWithOwnValues(const KvRxClass* cls) const override;
 
-  void fileFields(DwgFields& file) override;
+  void fileFields(KvDwgFields& file) override;
   void dxfOutSubclasses(KvDbDxfFiler* filer) const override;
   void dxfInSubclasses(KvDbDxfFiler* filer) override { rdSubclass(filer, L"AcDbCircle", this); }
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
@@ -31,5 +31,5 @@ public:
   void repair(const KvDbFiler* filer, const KvDbEntity* entity) override;
 
 protected:
-  virtual void follow(const PlaneMove& move);
+  virtual void follow(const KvPlaneMove& move);
 };

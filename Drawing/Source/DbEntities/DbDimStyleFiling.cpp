@@ -6,7 +6,7 @@
 #include "DbFilerController.h"
 #include "DbSymUtl.h"
 #include "Dictionaries/RoundTripRecord.h"
-#include "DwgFields.h"
+#include "Filers/DwgFields.h"
 #include "Styles/DbDimStyleTableRecordImpl.h"
 
 namespace {
@@ -29,7 +29,7 @@ bool isDimCodeFiled(int code, KvDb::SaveType type, KvDb::DwgVersion version) {
 
 namespace {
 
-template<class T> void fileDimValue(DwgFields& file, T& value) {
+template<class T> void fileDimValue(KvDwgFields& file, T& value) {
   if constexpr (kIsDimId<T>)
     file.hardPointer(value);
   else if constexpr (std::is_same_v<T, KvCmColor>)
@@ -42,7 +42,7 @@ template<class T> void fileDimValue(DwgFields& file, T& value) {
 
 } // namespace
 
-void KvDbDimStyleTableRecordImpl::fileFields(DwgFields file) {
+void KvDbDimStyleTableRecordImpl::fileFields(KvDwgFields file) {
   const auto all = [&file](auto&... values) { (fileDimValue(file, values), ...); };
   const bool fromAC21 = file.isFrom(KvDb::vAC21);
   all(m_dimpost, m_dimapost, m_dimscale, m_dimasz, m_dimexo, m_dimdli, m_dimexe, m_dimrnd, m_dimdle, m_dimtp, m_dimtm);
@@ -63,12 +63,12 @@ void KvDbDimStyleTableRecordImpl::fileFields(DwgFields file) {
 
 void KvDbDimStyleTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTableRecord::dwgOutFields(filer);
-  implOf<Impl>(this)->fileFields(DwgFields::writer(filer));
+  implOf<Impl>(this)->fileFields(KvDwgFields::writer(filer));
 }
 
 KvResult KvDbDimStyleTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   const KvResult result = KvDbSymbolTableRecord::dwgInFields(filer);
-  if (result == eOk) implOf<Impl>(this)->fileFields(DwgFields::reader(filer));
+  if (result == eOk) implOf<Impl>(this)->fileFields(KvDwgFields::reader(filer));
   return result;
 }
 
@@ -222,7 +222,7 @@ constexpr int kDimRoundTripCode = kIsDimId<T>                   ? 340
                                   : std::is_same_v<T, double>   ? 40
                                                                 : 90;
 
-template<class T> void keepDimValue(RoundTripWriter& out, const KvChar* name, const T& value) {
+template<class T> void keepDimValue(KvRoundTripWriter& out, const KvChar* name, const T& value) {
   if constexpr (kIsDimId<T>)
     out.idGroup(name, kDimRoundTripCode<T>, value);
   else if constexpr (std::is_same_v<T, KvCmColor>)
@@ -232,7 +232,7 @@ template<class T> void keepDimValue(RoundTripWriter& out, const KvChar* name, co
 }
 
 // If `isFiled` is true, the file also contains the variable, and another program may have changed it there.
-template<class T> void takeDimValue(RoundTripReader& in, const KvChar* name, T& value, bool isFiled) {
+template<class T> void takeDimValue(KvRoundTripReader& in, const KvChar* name, T& value, bool isFiled) {
   if constexpr (std::is_same_v<T, KvCmColor>) {
     KvUInt32 word = 0;
     KvString names;
@@ -255,7 +255,7 @@ void KvDbDimStyleTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::Sav
   KvDbSymbolTableRecordImpl::decomposeForSave(object, type, version);
   if (version <= KvDb::vAC12 || !kvdbSavesRoundTrip(object)) return;
   const bool hasOnlyIndexes = type != KvDb::kDwg || version < KvDb::vAC18;
-  RoundTripWriter out(object);
+  KvRoundTripWriter out(object);
 #define KV_DIM(N, T, Dxf, ...)                                                                                         \
   if (isDimCodeFiled(Dxf, type, version) ? hasOnlyIndexes && isTrueDimColor(m_dim##N)                                  \
                                          : !(m_dim##N == defValDim##N(KvDb::kEnglish)))                                \
@@ -268,7 +268,7 @@ void KvDbDimStyleTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveT
                                                  KvDbAuditInfo* auditInfo) {
   KvDbSymbolTableRecordImpl::composeForLoad(object, type, version, auditInfo);
   if (type != KvDb::kDwg && m_dimtxsty.isNull()) m_dimtxsty = KvDbSymUtil::textStyleStandardId(database());
-  RoundTripReader in(object);
+  KvRoundTripReader in(object);
   if (!in.hasRecord()) return;
 #define KV_DIM(N, T, Dxf, ...) takeDimValue(in, L"dim" #N, m_dim##N, isDimCodeFiled(Dxf, type, version));
 #include "Variables/DimensionVariables.def"

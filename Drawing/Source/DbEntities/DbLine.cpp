@@ -26,7 +26,7 @@ public:
     return line.get();
   }
 
-  void fileFields(DwgFields& file) override {
+  void fileFields(KvDwgFields& file) override {
     file.pair(m_ends[0], m_ends[1]);
     fileExtrusion(file);
   }

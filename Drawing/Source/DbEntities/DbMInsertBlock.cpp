@@ -18,7 +18,7 @@ public:
   static int filedCount(KvInt16 count) { return std::max<int>(count, 1); }
   static int validCount(KvUInt16 count) { return validIf(count >= 1 && count <= INT16_MAX, count); }
 
-  void audit(ObjectAudit& audit) override {
+  void audit(KvObjectAudit& audit) override {
     KvDbBlockReferenceImpl::audit(audit);
     audit.checkFinite({&m_grid.columnSpacing, &m_grid.rowSpacing});
   }

@@ -5,7 +5,7 @@
 #include "DbLinetypeTableRecord.h"
 #include "DbSymUtl.h"
 #include "DbUtils.h"
-#include "DwgFields.h"
+#include "Filers/DwgFields.h"
 #include "Objects/DbObjectImpl.h"
 #include <algorithm>
 #include <cmath>
@@ -28,7 +28,7 @@ public:
     KvDbObjectImpl::forgetIds();
   }
 
-  void fileFields(DwgFields file) {
+  void fileFields(KvDwgFields file) {
     file(m_name, m_description);
     const KvInt16 flags = exchanged(file.value(exchanged(m_flags)));
     fileColor(file, m_fillColor);
@@ -48,10 +48,10 @@ private:
     constexpr int kLower = 1 | 32 | 512, kUpper = kLower << 1;
     return static_cast<KvInt16>((flags & ~(kLower | kUpper)) | (flags & kLower) << 1 | (flags & kUpper) >> 1);
   }
-  static void fileColor(DwgFields& file, KvCmColor& color) {
+  static void fileColor(KvDwgFields& file, KvCmColor& color) {
     file.isReading() ? color.dwgIn(file.filer()) : color.dwgOut(file.filer());
   }
-  void fileLinetypeNumber(DwgFields& file, KvDbObjectId& id) const {
+  void fileLinetypeNumber(KvDwgFields& file, KvDbObjectId& id) const {
     constexpr KvInt16 kByLayer = 32767;
     const KvDbDatabase* drawing = database() ? database() : file.filer()->database();
     if (!drawing) throw KvError(eNoDatabase);
@@ -97,12 +97,12 @@ int KvDbMlineStyle::addElement(double offset, const KvCmColor& color, KvDbObject
 
 void KvDbMlineStyle::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
-  implOf<Impl>(this)->fileFields(DwgFields::writer(filer));
+  implOf<Impl>(this)->fileFields(KvDwgFields::writer(filer));
 }
 
 KvResult KvDbMlineStyle::dwgInFields(KvDbDwgFiler* filer) {
   const KvResult result = KvDbObject::dwgInFields(filer);
-  if (result == eOk) implOf<Impl>(this)->fileFields(DwgFields::reader(filer));
+  if (result == eOk) implOf<Impl>(this)->fileFields(KvDwgFields::reader(filer));
   return result;
 }
 

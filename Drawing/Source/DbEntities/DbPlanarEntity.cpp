@@ -44,7 +44,7 @@ KvRxObjectPtr KvDbPlanarEntity::clone() const {
 
 // --- transformations
 
-void KvDbPlanarEntityImpl::takePlane(const PlaneMove& move) {
+void KvDbPlanarEntityImpl::takePlane(const KvPlaneMove& move) {
   m_normal = move.normal();
   m_thickness = move.thickness(m_thickness);
 }
@@ -66,7 +66,7 @@ KvResult KvDbPlanarEntity::subTransformBy(const KvGeMatrix3d& matrix) {
 KvResult KvDbPlanarEntity::subGetTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntityPtr& copy) const {
   const Impl* impl = reading<Impl>(this);
   if (impl->isDistortable() || matrix.isUniScaledOrtho()) return KvDbEntity::subGetTransformedCopy(matrix, copy);
-  const PlaneMove move(impl->m_normal, matrix);
+  const KvPlaneMove move(impl->m_normal, matrix);
   KvDbEntityPtr moved;
   if (move.keepsAPlane() && move.keepsShapes()) { // for example, scaling by 2, 2, 1
     moved = clone();
@@ -91,7 +91,7 @@ void KvDbPlanarEntityImpl::repair(const KvDbFiler* filer, const KvDbEntity*) {
 
 KvResult KvDbPlanarEntity::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbEntity::dwgInFields(filer); failed != eOk) return failed;
-  DwgFields file = DwgFields::reader(filer);
+  KvDwgFields file = KvDwgFields::reader(filer);
   implOf<Impl>(this)->fileFields(file);
   if (filer->isFile()) implOf<Impl>(this)->repair(filer, this);
   return eOk;
@@ -99,7 +99,7 @@ KvResult KvDbPlanarEntity::dwgInFields(KvDbDwgFiler* filer) {
 
 void KvDbPlanarEntity::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbEntity::dwgOutFields(filer);
-  DwgFields file = DwgFields::writer(filer);
+  KvDwgFields file = KvDwgFields::writer(filer);
   implOf<Impl>(this)->fileFields(file);
 }
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "DbPlanarEntity.h"
-#include "DwgFields.h"
+#include "Filers/DwgFields.h"
 #include "DxfGroups.h"
 #include "PlaneMove.h"
 #include "ValidValues.h"
@@ -24,7 +24,7 @@ public:
   virtual bool isDistortable() const { return false; }
   virtual void transformBy(const KvGeMatrix3d& matrix) = 0;
   // For a transformation that does not keep shapes. Returns null if the result cannot be represented.
-  virtual KvDbEntityPtr distortedCopy(const KvDbEntity* /*entity*/, const PlaneMove&) const { return nullptr; }
+  virtual KvDbEntityPtr distortedCopy(const KvDbEntity* /*entity*/, const KvPlaneMove&) const { return nullptr; }
 
   // --- fast copying without a filer, for entities that are frequent in blocks. Returns a new entity of exactly this
   // class with the same values, or null.
@@ -32,13 +32,13 @@ public:
   KvDbEntityPtr newWithSameValues(const KvRxClass* cls) const override;
 
   // --- writing and reading
-  virtual void fileFields(DwgFields& file) = 0;
+  virtual void fileFields(KvDwgFields& file) = 0;
   virtual void dxfOutSubclasses(KvDbDxfFiler* filer) const = 0;
   virtual void dxfInSubclasses(KvDbDxfFiler* filer) = 0;
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
   virtual void setMissingElevation(double /*elevation*/) {
   } // for the oldest files: sets the missing z coordinates of points
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
   virtual void repair(const KvDbFiler* filer, const KvDbEntity* entity); // after everything has been read
   bool isSavedAsItIs(const KvDbObject* entity, KvDb::SaveType type, KvDb::DwgVersion version) const override;
 
@@ -46,9 +46,9 @@ public:
   double m_thickness = 0;
 
 protected:
-  void takePlane(const PlaneMove& move);          // normal and thickness
+  void takePlane(const KvPlaneMove& move);        // normal and thickness
   void moveExtrusion(const KvGeMatrix3d& matrix); // the same for an entity that is not in a plane
-  void fileExtrusion(DwgFields& file) {
+  void fileExtrusion(KvDwgFields& file) {
     file.thickness(m_thickness);
     file.extrusion(m_normal);
   }

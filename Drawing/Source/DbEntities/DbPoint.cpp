@@ -17,7 +17,7 @@ public:
     m_rotation = toPlane(xAxis.asPoint()).asVector().convert2d().angle();
   }
 
-  void fileFields(DwgFields& file) override {
+  void fileFields(KvDwgFields& file) override {
     file(m_position);
     fileExtrusion(file);
     file(m_rotation);

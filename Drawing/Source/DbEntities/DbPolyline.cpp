@@ -77,13 +77,13 @@ KvResult KvDbPolyline::subExplode(KvArray<KvRxObjectPtr>& pieces) const {
 }
 
 void KvDbPolylineImpl::transformBy(const KvGeMatrix3d& matrix) {
-  const PlaneMove move(m_normal, matrix);
+  const KvPlaneMove move(m_normal, matrix);
   for (Vertex& vertex : m_vertices) moveVertex(vertex, m_elevation, move);
   m_elevation = move.point({0, 0, m_elevation}).z;
   takePlane(move);
 }
 
-KvDbEntityPtr KvDbPolylineImpl::distortedCopy(const KvDbEntity* entity, const PlaneMove& move) const {
+KvDbEntityPtr KvDbPolylineImpl::distortedCopy(const KvDbEntity* entity, const KvPlaneMove& move) const {
   const KvDbPolylinePtr copy = polylineLike(entity, shape(), move);
   copy->setLinetypeGenerated(m_isLinetypeGenerated);
   return copy;

@@ -43,7 +43,7 @@ KvInt16 KvDbPolylineImpl::dwgFlags(bool withNumbers) const {
   return static_cast<KvInt16>(flags);
 }
 
-void KvDbPolylineImpl::fileFields(DwgFields& file) {
+void KvDbPolylineImpl::fileFields(KvDwgFields& file) {
   const KvInt16 flags = file.value(file.isReading() ? KvInt16(0) : dwgFlags(file.isFrom(KvDb::vAC24)));
   double width = m_vertices.empty() ? 0 : m_vertices[0].startWidth;
   file.optional(flags & kHasConstantWidth, width, 0.0);
@@ -58,7 +58,7 @@ void KvDbPolylineImpl::fileFields(DwgFields& file) {
 }
 
 // Vertices are created while they are read, so a wrong count cannot allocate memory beyond the end of the data.
-void KvDbPolylineImpl::fileVertices(DwgFields& file, KvInt16 flags, double width) {
+void KvDbPolylineImpl::fileVertices(KvDwgFields& file, KvInt16 flags, double width) {
   const auto count = [&](bool isFiled, const auto& values) {
     const KvInt32 filed = isFiled ? file.value(static_cast<KvInt32>(values.size())) : 0;
     if (filed < 0) throw KvError_DwgObjectImproperlyRead();

@@ -21,9 +21,9 @@ public:
 
   KvGePoint3d pointOnPlane() const override { return toWorld({0, 0, m_elevation}); }
   void transformBy(const KvGeMatrix3d& matrix) override;
-  KvDbEntityPtr distortedCopy(const KvDbEntity* entity, const PlaneMove& move) const override;
+  KvDbEntityPtr distortedCopy(const KvDbEntity* entity, const KvPlaneMove& move) const override;
 
-  void fileFields(DwgFields& file) override;
+  void fileFields(KvDwgFields& file) override;
   void dxfOutSubclasses(KvDbDxfFiler* filer) const override;
   void dxfInSubclasses(KvDbDxfFiler* filer) override;
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
@@ -31,7 +31,7 @@ public:
 private:
   std::optional<double> constantWidth() const; // nothing if the widths differ
   KvInt16 dwgFlags(bool withNumbers) const;
-  void fileVertices(DwgFields& file, KvInt16 flags, double width);
+  void fileVertices(KvDwgFields& file, KvInt16 flags, double width);
 
   double m_widthBeingRead = 0; // in DXF, it precedes the vertices
 };

@@ -2,7 +2,7 @@
 
 #include "Module/ClassTable.h"
 #include "DbDxfFiler.h"
-#include "DwgFields.h"
+#include "Filers/DwgFields.h"
 #include "Objects/DbObjectImpl.h"
 #include <algorithm>
 
@@ -15,7 +15,7 @@ public:
     m_moment.setJulianDate(2451809, 15 * 3600 * 1000); // the same in every drawing: an afternoon at the equinox
   }
 
-  void fileFields(DwgFields file, KvDbDwgFiler* filer) {
+  void fileFields(KvDwgFields file, KvDbDwgFiler* filer) {
     file.value(kVersion);
     file(m_isOn);
     file.isReading() ? m_color.dwgIn(filer) : m_color.dwgOut(filer);
@@ -49,12 +49,12 @@ void KvDbSun::setShadows(const Shadows& shadows) { writing<Impl>(this)->m_shadow
 
 void KvDbSun::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
-  implOf<Impl>(this)->fileFields(DwgFields::writer(filer), filer);
+  implOf<Impl>(this)->fileFields(KvDwgFields::writer(filer), filer);
 }
 
 KvResult KvDbSun::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
-  implOf<Impl>(this)->fileFields(DwgFields::reader(filer), filer);
+  implOf<Impl>(this)->fileFields(KvDwgFields::reader(filer), filer);
   return eOk;
 }
 

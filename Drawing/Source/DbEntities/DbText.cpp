@@ -199,7 +199,7 @@ void KvDbTextImpl::setNormal(const KvGeVector3d& normal) {
 
 // The characters are defined by two vectors: along the baseline, and along their slanted stems.
 void KvDbTextImpl::transformBy(const KvGeMatrix3d& matrix) {
-  const PlaneMove move(m_normal, matrix);
+  const KvPlaneMove move(m_normal, matrix);
   const KvGeVector2d oldX = KvGeVector2d(1, 0).rotateBy(m_place.rotation);
   const double turn = move.isMirroring() ? -1 : 1;
   const KvGeVector2d x = move.vector(oldX) * turn, y = move.vector(oldX.perpVector());
@@ -224,7 +224,7 @@ void KvDbTextImpl::transformBy(const KvGeMatrix3d& matrix) {
 }
 
 KvResult KvDbText::distortBy(const KvGeMatrix3d& matrix) {
-  if (!PlaneMove(normal(), matrix).keepsAPlane()) return eNotUniform;
+  if (!KvPlaneMove(normal(), matrix).keepsAPlane()) return eNotUniform;
   writing<Impl>(this)->transformBy(matrix);
   xDataTransformBy(matrix);
   return eOk;

@@ -7,7 +7,7 @@
 
 // --- DWG
 
-void KvDbTextImpl::fileFields(DwgFields& file) {
+void KvDbTextImpl::fileFields(KvDwgFields& file) {
   if (file.isPacked()) {
     filePacked(file);
   } else {
@@ -22,7 +22,7 @@ void KvDbTextImpl::fileFields(DwgFields& file) {
 }
 
 // The first byte specifies which values are omitted.
-void KvDbTextImpl::filePacked(DwgFields& file) {
+void KvDbTextImpl::filePacked(KvDwgFields& file) {
   enum { kElevation, kAlignment, kOblique, kRotation, kWidthFactor, kGeneration, kHorizontal, kVertical };
   const bool isAlignedAtOrigin = m_alignmentPoint.x == 0 && m_alignmentPoint.y == 0;
   const KvUInt8 missing =

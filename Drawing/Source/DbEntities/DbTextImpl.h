@@ -42,7 +42,7 @@ public:
   void setNormal(const KvGeVector3d& normal) override;
   void transformBy(const KvGeMatrix3d& matrix) override;
 
-  void fileFields(DwgFields& file) override;
+  void fileFields(KvDwgFields& file) override;
   void dxfOutSubclasses(KvDbDxfFiler* filer) const override;
   void dxfInSubclasses(KvDbDxfFiler* filer) override;
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
@@ -61,5 +61,5 @@ private:
   bool hasAlignmentPoint() const { return isJustified() || m_alignmentPoint.x != 0 || m_alignmentPoint.y != 0; }
   bool isBetweenPoints() const { return m_horizontalMode == KvDb::kTextAligned || m_horizontalMode == KvDb::kTextFit; }
   Placement placementOf(const KvString& text, KvGiTextStyle style, const KvGiContext& context, double size = 1) const;
-  void filePacked(DwgFields& file);
+  void filePacked(KvDwgFields& file);
 };

@@ -52,7 +52,7 @@ KvCmColor kvdbColorOf(KvUInt32 rgb) {
 
 // --- shapes
 
-template<class Entity> KvSmartPtr<Entity> DrawnPieces::add() {
+template<class Entity> KvSmartPtr<Entity> KvDrawnPieces::add() {
   const KvSmartPtr<Entity> entity = Entity::createObject();
   setProperties(entity);
   entity->setThickness(0); // the sides of extruded shapes are drawn, too
@@ -60,7 +60,7 @@ template<class Entity> KvSmartPtr<Entity> DrawnPieces::add() {
   return entity;
 }
 
-void DrawnPieces::polylineOut(KvInt32 count, const KvGePoint3d* points) {
+void KvDrawnPieces::polylineOut(KvInt32 count, const KvGePoint3d* points) {
   if (count == 1) {
     add<KvDbPoint>()->setPosition(points[0]);
   } else if (count == 2) {
@@ -71,17 +71,17 @@ void DrawnPieces::polylineOut(KvInt32 count, const KvGePoint3d* points) {
   }
 }
 
-void DrawnPieces::polygonOut(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d&) {
+void KvDrawnPieces::polygonOut(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d&) {
   addPolyline({points, points + count - (count > 3 && points[0] == points[count - 1])}, true);
 }
 
-void DrawnPieces::addLine(const KvGePoint3d& start, const KvGePoint3d& end) {
+void KvDrawnPieces::addLine(const KvGePoint3d& start, const KvGePoint3d& end) {
   const KvDbLinePtr line = add<KvDbLine>();
   line->setStartPoint(start);
   line->setEndPoint(end);
 }
 
-void DrawnPieces::addPolyline(Points points, bool isClosed) {
+void KvDrawnPieces::addPolyline(Points points, bool isClosed) {
   const std::optional<KvGeVector3d> normal = normalOf(points);
   if (!normal) {
     for (size_t i = 0; i + 1 < points.size(); ++i) addLine(points[i], points[i + 1]);
@@ -100,25 +100,25 @@ void DrawnPieces::addPolyline(Points points, bool isClosed) {
 
 namespace {
 
-class PiecesOfEntity : public DrawnPieces {
+class PiecesOfEntity : public KvDrawnPieces {
 public:
-  PiecesOfEntity(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) : DrawnPieces(pieces), m_entity(entity) {}
+  PiecesOfEntity(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) : KvDrawnPieces(pieces), m_entity(entity) {}
 
   void pushClip(const KvGiClipBoundary& boundary, const KvGiAbstractClipBoundary* other,
                 const KvGeMatrix3d& fromClipSpace) override {
     ++m_numClips;
-    DrawnPieces::pushClip(boundary, other, fromClipSpace);
+    KvDrawnPieces::pushClip(boundary, other, fromClipSpace);
   }
   void popClip() override {
     --m_numClips;
-    DrawnPieces::popClip();
+    KvDrawnPieces::popClip();
   }
   void ellipArcProc(const KvGeEllipArc3d& arc, KvGiArcType type, const KvGeVector3d& extrusion) override {
     const double sweep = arc.endAng() - arc.startAng();
     const bool isWhole = std::abs(std::abs(sweep) - 2 * std::numbers::pi) <= 1e-10;
     const bool isPlain = m_numClips == 0 && extrusion.lengthSqrd() == 0 && !drawContext()->isFilling();
     if (!isPlain || !isCircular(arc) || (type != kArcOpen && !isWhole))
-      return DrawnPieces::ellipArcProc(arc, type, extrusion);
+      return KvDrawnPieces::ellipArcProc(arc, type, extrusion);
     const KvGeVector3d normal = arc.a().crossProduct(arc.b()) * (sweep < 0 ? -1 : 1);
     isWhole ? placeAs(*add<KvDbCircle>(), arc, normal) : addArc(arc, normal);
   }

@@ -7,9 +7,9 @@
 
 // Creates a point, a line or a polyline for each line and area that it receives. Lines that do not lie in a plane are
 // divided into their segments.
-class DrawnPieces : public KvGiGeometrySimplifier {
+class KvDrawnPieces : public KvGiGeometrySimplifier {
 public:
-  explicit DrawnPieces(KvArray<KvRxObjectPtr>& pieces) : m_pieces(pieces) {}
+  explicit KvDrawnPieces(KvArray<KvRxObjectPtr>& pieces) : m_pieces(pieces) {}
   void polylineOut(KvInt32 count, const KvGePoint3d* points) override;
   void polygonOut(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d& normal) override;
 

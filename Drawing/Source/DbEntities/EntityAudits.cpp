@@ -44,34 +44,34 @@ private:
   }
 };
 
-template<class Entity> void auditNumbers(ObjectAudit& audit, Entity& entity) {
+template<class Entity> void auditNumbers(KvObjectAudit& audit, Entity& entity) {
   KvStaticRxObject<NumberCheck> check;
-  DwgFields written = DwgFields::writer(&check);
+  KvDwgFields written = KvDwgFields::writer(&check);
   entity.fileFields(written);
   if (check.areAllFinite() || !audit.reportInvalid(audit.text(msgNotFinite), msgSetToZero)) return;
   KvStaticRxObject<FiniteValues> values;
   values.setDatabase(entity.database());
-  DwgFields out = DwgFields::writer(&values);
+  KvDwgFields out = KvDwgFields::writer(&values);
   entity.fileFields(out);
   values.rewind();
-  DwgFields in = DwgFields::reader(&values);
+  KvDwgFields in = KvDwgFields::reader(&values);
   entity.fileFields(in);
 }
 
 } // namespace
 
-void KvDbPlanarEntityImpl::audit(ObjectAudit& audit) {
+void KvDbPlanarEntityImpl::audit(KvObjectAudit& audit) {
   KvDbEntityImpl::audit(audit);
   auditNumbers(audit, *this);
   auditNormal(audit, m_normal);
 }
 
-void KvDb2dVertexImpl::audit(ObjectAudit& audit) {
+void KvDb2dVertexImpl::audit(KvObjectAudit& audit) {
   KvDbEntityImpl::audit(audit);
   auditNumbers(audit, *this);
 }
 
-void KvDbDimStyleTableRecordImpl::audit(ObjectAudit& audit) {
+void KvDbDimStyleTableRecordImpl::audit(KvObjectAudit& audit) {
   KvDbSymbolTableRecordImpl::audit(audit);
   auditDimInfo(audit.info(), database(), audit.object());
 }

@@ -4,7 +4,7 @@
 #include "DbDxfFiler.h"
 #include "DbRasterVariables.h"
 #include "DbWipeoutVariables.h"
-#include "DwgFields.h"
+#include "Filers/DwgFields.h"
 #include "Objects/DbObjectImpl.h"
 
 // --- images
@@ -13,7 +13,7 @@ class KvDbRasterVariablesImpl : public KvDbObjectImpl {
 public:
   static constexpr KvInt32 kVersion = 0;
 
-  void fileFields(DwgFields file) {
+  void fileFields(KvDwgFields file) {
     file.value(kVersion);
     file(m_frame, m_quality, m_units);
   }
@@ -33,12 +33,12 @@ void KvDbRasterVariables::setImageUnits(KvInt16 units) { writing<Impl>(this)->m_
 
 void KvDbRasterVariables::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
-  implOf<Impl>(this)->fileFields(DwgFields::writer(filer));
+  implOf<Impl>(this)->fileFields(KvDwgFields::writer(filer));
 }
 
 KvResult KvDbRasterVariables::dwgInFields(KvDbDwgFiler* filer) {
   const KvResult result = KvDbObject::dwgInFields(filer);
-  if (result == eOk) implOf<Impl>(this)->fileFields(DwgFields::reader(filer));
+  if (result == eOk) implOf<Impl>(this)->fileFields(KvDwgFields::reader(filer));
   return result;
 }
 

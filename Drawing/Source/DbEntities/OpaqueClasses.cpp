@@ -126,7 +126,7 @@ bool namesRecordBy(const OpaqueRow& row, int code) {
 
 class OpaqueEntityImpl : public KvDbUnreadEntityImpl {
 public:
-  void audit(ObjectAudit& audit) override { // dimensions and leaders may override values of their style
+  void audit(KvObjectAudit& audit) override { // dimensions and leaders may override values of their style
     KvDbUnreadEntityImpl::audit(audit);
     KvDimensionInfo::auditDimOverrides(audit.info(), objectId());
   }

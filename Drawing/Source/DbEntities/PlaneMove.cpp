@@ -10,7 +10,7 @@ bool isFitForEntities(const KvGeMatrix3d& matrix) {
   return matrix.isAffine();
 }
 
-PlaneMove::PlaneMove(const KvGeVector3d& normal, const KvGeMatrix3d& matrix) {
+KvPlaneMove::KvPlaneMove(const KvGeVector3d& normal, const KvGeMatrix3d& matrix) {
   const KvGeMatrix3d toWorld = matrix * KvGeMatrix3d::planeToWorld(normal);
   const KvGeTol& exact = KvGeContext::gZeroTol;
   m_normal = toWorld.getCsXAxis().normal(exact).crossProduct(toWorld.getCsYAxis().normal(exact));
@@ -22,12 +22,12 @@ PlaneMove::PlaneMove(const KvGeVector3d& normal, const KvGeMatrix3d& matrix) {
   m_toNew = KvGeMatrix3d::worldToPlane(m_normal) * toWorld;
 }
 
-bool PlaneMove::keepsShapes() const {
+bool KvPlaneMove::keepsShapes() const {
   const KvGeVector2d x = vector(KvGeVector2d::kXAxis), y = vector(KvGeVector2d::kYAxis);
   return ((isMirroring() ? -x : x).perpVector() - y).length() <= 1e-9 * x.length();
 }
 
-double PlaneMove::widthAcross(const KvGeVector2d& direction, double old) const {
+double KvPlaneMove::widthAcross(const KvGeVector2d& direction, double old) const {
   const double along = vector(direction.normal(KvGeContext::gZeroTol)).length();
   return along > 0 ? old * std::abs(areaScale()) / along : length(old);
 }

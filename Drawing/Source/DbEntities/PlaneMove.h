@@ -1,12 +1,12 @@
-// PlaneMove: how a matrix transforms the plane of a planar entity, from the old to the new object coordinates. The new
-// normal points to the side to which the matrix moves the old one.
+// KvPlaneMove: how a matrix transforms the plane of a planar entity, from the old to the new object coordinates. The
+// new normal points to the side to which the matrix moves the old one.
 #pragma once
 
 #include "Ge/KvGeMatrix3d.h"
 
-class PlaneMove {
+class KvPlaneMove {
 public:
-  PlaneMove(const KvGeVector3d& normal, const KvGeMatrix3d& matrix);
+  KvPlaneMove(const KvGeVector3d& normal, const KvGeMatrix3d& matrix);
 
   bool keepsAPlane() const { return m_keepsAPlane; } // if false, all other functions are meaningless
   bool keepsShapes() const;                          // whether circles remain circles

@@ -11,7 +11,7 @@ KvResult outlineOfPolyline(const KvDbObjectId& polyline, KvArray<KvGePoint2d>& o
   if (KvDbPolyline::cast(object).isNull() && KvDb2dPolyline::cast(object).isNull()) return eWrongObjectType;
   KvStaticRxObject<KvGiContextForDbDatabase> context;
   context.setDatabase(polyline.database(), false);
-  ClippingBoundaryBuilder builder;
+  KvClippingBoundaryBuilder builder;
   builder.setContext(&context);
   if (!builder.build(polyline) || builder.loopCount() != 1) return eInvalidInput;
   KvArray<KvGePoint2d> points;

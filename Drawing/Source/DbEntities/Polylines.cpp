@@ -52,7 +52,7 @@ KvResult explodePolyline(const KvDbEntity* source, const KvGiPolyline& shape, Kv
   return pieces.size() > before ? eOk : eCannotExplode;
 }
 
-KvDbPolylinePtr polylineLike(const KvDbEntity* source, const KvGiPolyline& shape, const PlaneMove& move) {
+KvDbPolylinePtr polylineLike(const KvDbEntity* source, const KvGiPolyline& shape, const KvPlaneMove& move) {
   const KvDbPolylinePtr polyline = KvDbPolyline::createObject();
   polyline->setPropertiesFrom(source);
   KvDbPolylineImpl* impl = implOf<KvDbPolylineImpl>(polyline);
@@ -78,7 +78,7 @@ KvDbPolylinePtr polylineLike(const KvDbEntity* source, const KvGiPolyline& shape
   return polyline;
 }
 
-void moveVertex(KvGiPolyline::Vertex& vertex, double elevation, const PlaneMove& move) {
+void moveVertex(KvGiPolyline::Vertex& vertex, double elevation, const KvPlaneMove& move) {
   vertex.point = move.point({vertex.point, elevation}).convert2d();
   if (move.isMirroring() && vertex.bulge != 0) vertex.bulge = -vertex.bulge;
   vertex.startWidth = move.length(vertex.startWidth);

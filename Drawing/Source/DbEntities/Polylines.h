@@ -11,7 +11,7 @@ KvResult explodePolyline(const KvDbEntity* source, const KvGiPolyline& shape, Kv
 
 // Returns the transformed shape, with chords instead of arcs. They deviate by at most a thousandth of the size of the
 // arc.
-KvDbPolylinePtr polylineLike(const KvDbEntity* source, const KvGiPolyline& shape, const PlaneMove& move);
+KvDbPolylinePtr polylineLike(const KvDbEntity* source, const KvGiPolyline& shape, const KvPlaneMove& move);
 
 // Only for transformations that keep shapes.
-void moveVertex(KvGiPolyline::Vertex& vertex, double elevation, const PlaneMove& move);
+void moveVertex(KvGiPolyline::Vertex& vertex, double elevation, const KvPlaneMove& move);

@@ -15,17 +15,17 @@
 
 namespace {
 
-class PiecesOnPaper : public DrawnPieces {
+class PiecesOnPaper : public KvDrawnPieces {
 public:
-  PiecesOnPaper(KvDbDatabase* drawing, KvArray<KvRxObjectPtr>& pieces) : DrawnPieces(pieces), m_pDrawing(drawing) {}
+  PiecesOnPaper(KvDbDatabase* drawing, KvArray<KvRxObjectPtr>& pieces) : KvDrawnPieces(pieces), m_pDrawing(drawing) {}
   double unit = 1;          // of the points that it receives, on the paper
   double linetypeScale = 1; // from the drawn space to the paper
 
   void polylineOut(KvInt32 count, const KvGePoint3d* points) override {
-    DrawnPieces::polylineOut(count, onPaper(count, points).data());
+    KvDrawnPieces::polylineOut(count, onPaper(count, points).data());
   }
   void polygonOut(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d& normal) override {
-    DrawnPieces::polygonOut(count, onPaper(count, points).data(), normal);
+    KvDrawnPieces::polygonOut(count, onPaper(count, points).data(), normal);
   }
 
 private:

@@ -90,7 +90,7 @@ void KvDrawingLoader::load(KvDbDatabase* database, const KvDbReadOptions& option
   setPartiallyOpened(options.partial && !options.audit && supportsPartialLoading());
   setPassword(options.password);
   setAuditInfo(options.audit);
-  FileEvents events(FileEvents::kReading, m_type, database, m_pStream->fileName());
+  KvFileEvents events(KvFileEvents::kReading, m_type, database, m_pStream->fileName());
   {
     Loading loading(this, database);
     startDbLoading(database, kvdbHostOf(database).newProgressMeter());

@@ -159,7 +159,7 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
   const KvDbPassage passage(database);
   database->closeInput();
   std::optional<CopiesByReactors> copies(database);
-  FileEvents events(FileEvents::kWriting, m_options.type, database, stream->fileName());
+  KvFileEvents events(KvFileEvents::kWriting, m_options.type, database, stream->fileName());
   copies.reset();
   KvThumbnailImage preview;
   SaveStamp stamp(database, m_options.version, maintenanceFor(database));
@@ -212,7 +212,7 @@ void KvDrawingSaver::convertAndCompose() {
 // --- conversion: owners before what they own
 
 void KvDrawingSaver::convertAll() {
-  OwnedIds owned(database());
+  KvOwnedIds owned(database());
   std::unordered_set<KvDbStub*> met;
   owned.addFrom(database());
   for (KvDbObjectId id; !(id = owned.next()).isNull();) {

@@ -3,7 +3,7 @@
 #include "DbDatabase.h"
 #include "RxEventImpl.h"
 
-FileEvents::FileEvents(Work work, KvDb::SaveType type, KvDbDatabase* database, const KvString& fileName)
+KvFileEvents::KvFileEvents(Work work, KvDb::SaveType type, KvDbDatabase* database, const KvString& fileName)
     : m_isReading(work == kReading), m_isDwg(type == KvDb::kDwg), m_pDatabase(database), m_fileName(fileName) {
   const KvSmartPtr<KvRxEventImpl> events = kvrxEvent();
   if (events.isNull()) return;
@@ -13,7 +13,7 @@ FileEvents::FileEvents(Work work, KvDb::SaveType type, KvDbDatabase* database, c
     m_isDwg ? events->fire_beginSave(m_pDatabase, m_fileName) : events->fire_beginDxfOut(m_pDatabase);
 }
 
-FileEvents::~FileEvents() {
+KvFileEvents::~KvFileEvents() {
   if (m_hasSucceeded) return;
   try {
     const KvSmartPtr<KvRxEventImpl> events = kvrxEvent();
@@ -26,7 +26,7 @@ FileEvents::~FileEvents() {
   }
 }
 
-void FileEvents::succeeded() {
+void KvFileEvents::succeeded() {
   m_hasSucceeded = true;
   const KvSmartPtr<KvRxEventImpl> events = kvrxEvent();
   if (events.isNull()) return;

@@ -1,5 +1,6 @@
-// FileEvents: notifies the application when reading or writing a file begins and ends. The end is reported as a failure
-// unless succeeded() has been called. An exception that a reactor throws at the beginning prevents the operation.
+// KvFileEvents: notifies the application when reading or writing a file begins and ends. The end is reported as a
+// failure unless succeeded() has been called. An exception that a reactor throws at the beginning prevents the
+// operation.
 #pragma once
 
 #include "DbTypes.h"
@@ -7,13 +8,13 @@
 
 class KvDbDatabase;
 
-class FileEvents {
+class KvFileEvents {
 public:
   enum Work { kReading, kWriting };
-  FileEvents(Work work, KvDb::SaveType type, KvDbDatabase* database, const KvString& fileName);
-  ~FileEvents();
-  FileEvents(const FileEvents&) = delete;
-  FileEvents& operator=(const FileEvents&) = delete;
+  KvFileEvents(Work work, KvDb::SaveType type, KvDbDatabase* database, const KvString& fileName);
+  ~KvFileEvents();
+  KvFileEvents(const KvFileEvents&) = delete;
+  KvFileEvents& operator=(const KvFileEvents&) = delete;
   void succeeded();
 
 private:

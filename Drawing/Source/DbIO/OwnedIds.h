@@ -1,13 +1,13 @@
-// OwnedIds: collects the ids of the objects that other objects own. Sets no marks on them.
+// KvOwnedIds: collects the ids of the objects that other objects own. Sets no marks on them.
 #pragma once
 
 #include "DbObject.h"
 #include "Filers/IdFiler.h"
 #include <deque>
 
-class OwnedIds : public KvStaticRxObject<KvIdFiler> {
+class KvOwnedIds : public KvStaticRxObject<KvIdFiler> {
 public:
-  explicit OwnedIds(KvDbDatabase* database) : m_pDatabase(database) {}
+  explicit KvOwnedIds(KvDbDatabase* database) : m_pDatabase(database) {}
   void addFrom(const KvDbObject* owner) { owner->dwgOutFields(this); }
   void add(const KvDbObjectId& id) { m_ids.push_back(id); }
   KvDbObjectId next() { // removes the first id; null if there is none left

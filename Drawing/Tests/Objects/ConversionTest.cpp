@@ -127,7 +127,7 @@ TEST_F(Conversion, eachReaderTakesItsOwnGroupsAndTheLastOneTheRecord) {
   KvDbXrecordPtr object = KvDbXrecord::createObject();
   const KvDbObjectId id = database->addKvDbObject(object);
   const KvDbObjectId owned = database->addKvDbObject(KvDbPlaceHolder::createObject(), id);
-  RoundTripWriter first(object), second(object), nothing(object);
+  KvRoundTripWriter first(object), second(object), nothing(object);
   nothing.idGroup(L"NULL", 330, KvDbObjectId());
   nothing.append();
   EXPECT_TRUE(object->extensionDictionary().isNull());
@@ -140,7 +140,7 @@ TEST_F(Conversion, eachReaderTakesItsOwnGroupsAndTheLastOneTheRecord) {
   EXPECT_NE(owned->ownerId(), id);
 
   object = saveAndLoad(object, {Via::kDwg, KvDb::vAC14});
-  RoundTripReader in(object);
+  KvRoundTripReader in(object);
   bool flag = false;
   KvGeVector3d axis;
   KvUInt16 bits = 0;
@@ -153,7 +153,7 @@ TEST_F(Conversion, eachReaderTakesItsOwnGroupsAndTheLastOneTheRecord) {
   in.finish();
   EXPECT_EQ(recordOf(object), "PART 360 ");
 
-  RoundTripReader other(object, RoundTripReader::kAfterFirstLetter);
+  KvRoundTripReader other(object, KvRoundTripReader::kAfterFirstLetter);
   KvDbObjectId back;
   EXPECT_FALSE(other.key(L"pART"));
   EXPECT_TRUE(other.ownedGroup(L"Part", back));

@@ -149,7 +149,7 @@ TEST_F(Breaking, savesThePiecesInOldFilesAndKeepsTheEntity) {
 
 // Calls `convert` for each object, for owners before what they own.
 void withEveryObject(KvDbDatabase* drawing, const std::function<void(KvDbObject*)>& convert) {
-  OwnedIds owned(drawing);
+  KvOwnedIds owned(drawing);
   owned.addFrom(drawing);
   std::set<KvDbStub*> met;
   for (KvDbObjectId id; !(id = owned.next()).isNull();) {

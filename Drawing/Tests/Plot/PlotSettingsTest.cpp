@@ -136,10 +136,10 @@ TEST_F(Layouts, pageSetupsComeBackFromEveryFilerAndVersion) {
     }
   EXPECT_EQ(roundTrip(setup, {Via::kDwg, KvDb::vAC15})->shadePlotCustomDPI(), 300);
 
-  RoundTripWriter others(setup);
+  KvRoundTripWriter others(setup);
   others.group(L"SOMEBODYS", 70, 3);
   others.append();
-  RoundTripReader in(saveAndLoad(setup, {Via::kDwg, KvDb::vAC15}));
+  KvRoundTripReader in(saveAndLoad(setup, {Via::kDwg, KvDb::vAC15}));
   EXPECT_TRUE(in.key(L"SOMEBODYS"));
   EXPECT_FALSE(in.key(L"SHADEPLOT"));
 }

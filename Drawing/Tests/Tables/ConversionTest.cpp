@@ -115,7 +115,7 @@ TEST_F(Records, LayersKeepWhatOldDwgFilesLack) {
 
 TEST_F(Records, LayersDropStaleAndDamagedGroupsAlone) {
   const KvDbLayerTableRecordPtr layer = openAs<KvDbLayerTableRecord>(addLayer(L"L"));
-  RoundTripWriter out(layer);
+  KvRoundTripWriter out(layer);
   out.group(L"LINEWEIGHT", 1, KvString(L"thick"));
   out.group(L"COLORACI", 70, 3);
   out.group(L"COLORTRUE", 90, 0xC200FF01);
@@ -186,8 +186,12 @@ TEST_F(Records, DictionariesOfOldFilesGetTheirKeysAndTheirOwningBack) {
   const KvDbDictionaryPtr dictionary = KvDbDictionary::createObject();
   const KvDbObjectId id = openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(L"D", dictionary);
   const KvDbObjectId entry = dictionary->setAt(L"LONG_KEY", KvDbXrecord::createObject());
-  RoundTripWriter(dictionary).key(L"EXTNAMES").value(1, KvString(L"LONG_KEY")).value(2, KvString(L"Long key")).append();
-  AcadGroups groups(dictionary);
+  KvRoundTripWriter(dictionary)
+      .key(L"EXTNAMES")
+      .value(1, KvString(L"LONG_KEY"))
+      .value(2, KvString(L"Long key"))
+      .append();
+  KvAcadGroups groups(dictionary);
   groups.add(L"TREAT_AS_HARD", {KvResBuf::newRb(1070, KvInt16(1))});
   groups.store();
   const KvDbObjectPtr layer = openAs(database->getLayerZeroId());

@@ -168,7 +168,7 @@ TEST_F(Viewports, OffSheetsAreDroppedFromTheOldestFiles) {
 TEST_F(Viewports, ADamagedRoundTripGroupCostsOnlyItself) {
   for (const KvChar* damaged : {L"UCS", L"VIEW", L"NONRECTVIEWCLIP", L"NEWVIEWCONTROL", L"SHADEPLOT", L"BACKGROUND"}) {
     const KvDbViewportPtr viewport = edit(addViewport());
-    RoundTripWriter out(viewport);
+    KvRoundTripWriter out(viewport);
     out.group(damaged, 1, KvString(L"nonsense"));
     out.group(L"GRIDDISPLAY", 70, 5);
     out.group(L"FOREIGN", 70, 1);
@@ -177,7 +177,7 @@ TEST_F(Viewports, ADamagedRoundTripGroupCostsOnlyItself) {
     ways::compose({viewport->objectId()}, {Via::kDwg, KvDb::vAC14});
     EXPECT_FALSE(viewport->isGridBoundToLimits() || viewport->isGridSubdivisionRestricted() ||
                  viewport->isGridAdaptive() || viewport->isGridFollow() || viewport->isNonRectClipOn());
-    EXPECT_TRUE(RoundTripReader(viewport).key(L"FOREIGN"));
+    EXPECT_TRUE(KvRoundTripReader(viewport).key(L"FOREIGN"));
   }
 }
 

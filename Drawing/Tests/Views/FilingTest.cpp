@@ -215,7 +215,7 @@ TEST_F(ViewFiling, theTableKeepsGroupsByCornersAndOnlyWhenTheHostWantsIt) {
   services.setSAVEROUNDTRIP(true);
   database->startTransaction();
   ways::convert({table}, {Via::kDwg, KvDb::vAC18});
-  EXPECT_TRUE(RoundTripReader(tiles()).key(L"VTR_0.250_0.125_0.500_0.750_BRIGHTNESS"));
+  EXPECT_TRUE(KvRoundTripReader(tiles()).key(L"VTR_0.250_0.125_0.500_0.750_BRIGHTNESS"));
   EXPECT_EQ(sun->ownerId().objectClass(), KvDbXrecord::desc());
   database->abortTransaction();
   EXPECT_TRUE(tiles()->extensionDictionary().isNull() && sun->ownerId() == id);
@@ -243,7 +243,7 @@ TEST_F(ViewFiling, aDamagedGroupCostsOnlyItself) {
   const KvChar* kRecord = L"ACAD_XREC_ROUNDTRIP";
   for (const KvDbObjectId& id : {addView(), addTile()}) {
     const KvDbAbstractViewTableRecordPtr record = openAs(id);
-    RoundTripWriter out(record);
+    KvRoundTripWriter out(record);
     out.key(L"UCS");
     record->isKindOf(View::desc()) ? out.value(72, 1) : out.value(74, 1).value(71, 1);
     out.value(10, KvGePoint3d(1, 2, 3)).value(11, kY).value(10, kZ).group(L"FOREIGN", 70, 1);

@@ -64,7 +64,7 @@ using VisualClasses =
 using GsClasses = KvRxClassList<KvGsDevice, KvGsView, KvGsViewImpl, KvGsFilerGSS, KvGsFilerCreatorPE>;
 
 // Programs load the module QX_Gs before they create a view. It has nothing left to do, since its classes are here.
-class GsModule : public KvRxModule {
+class KvGsModule : public KvRxModule {
   void initModule() override {}
   void uninitModule() override {}
 };
@@ -74,7 +74,7 @@ void kvGiInitialize() {
   VisualClasses::init();
   GsClasses::init();
   KvGsView::desc()->addX(KvAbstractViewPE::desc(), kvgsViewPE());
-  kvrxRegisterStaticModule("QX_Gs", &KvRxModuleImpl<GsModule>::createModuleObject);
+  kvrxRegisterStaticModule("QX_Gs", &KvRxModuleImpl<KvGsModule>::createModuleObject);
 }
 void kvGiUninitialize() {
   KvGsView::desc()->delX(KvAbstractViewPE::desc());

@@ -260,7 +260,7 @@ void KvDwgRecovery::placeLostDictionaries() {
     return m_orphans.contains(id.getHandle()) && !id.isErased() && id != root && id->ownerId().isNull();
   };
   if (std::ranges::none_of(m_orphans, [&](const auto& each) { return isWithoutOwner(idOf(each.first)); })) return;
-  OwnedIds owned(database());
+  KvOwnedIds owned(database());
   for (const KvDbObjectId& id : idsOf([](const KvRxClass*) { return true; })) {
     const KvDbObjectPtr owner = id.objectLeftOnDisk() ? nullptr : id.openObject();
     if (!owner.isNull()) owned.addFrom(owner);

@@ -454,7 +454,7 @@ void KvDxfFileLoader::adoptOrphans() {
   std::set<KvDbStub*> orphans;
   for (const KvDbObjectId& id : m_nonGraphical)
     if (!id.isErased() && id->ownerId().isErased()) orphans.insert(id);
-  OwnedIds owned(database());
+  KvOwnedIds owned(database());
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done() && !orphans.empty();
        it.next()) {
     const KvDbObjectId owner = it.getCurrentObjectId();

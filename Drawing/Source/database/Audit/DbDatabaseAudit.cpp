@@ -96,7 +96,7 @@ public:
   template<class... Args> KvString text(KvMessage message, const Args&... args) const {
     return m_host.formatMessage(message, args...);
   }
-  void report(const KvString& entry, KvMessage repair, const ObjectAudit::Steps& steps) const {
+  void report(const KvString& entry, KvMessage repair, const KvObjectAudit::Steps& steps) const {
     m_pInfo->errorsFound(1);
     m_pInfo->reportError(m_dictionary, entry, text(msgIsInvalid), text(repair));
     if (m_pInfo->fixErrors() && kvdbTryRepair(m_pDatabase, steps)) m_pInfo->errorsFixed(1);

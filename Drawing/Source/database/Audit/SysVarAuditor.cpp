@@ -8,7 +8,7 @@ KvVariableReports::KvVariableReports(KvDbAuditInfo* auditInfo, KvDbDatabase* dat
     : m_pInfo(auditInfo), m_pDatabase(database), m_pHolder(holder), m_host(kvdbHostOf(database)) {}
 
 void KvVariableReports::report(const KvChar* variable, const KvString& validation, const KvString& repair,
-                               const ObjectAudit::Steps& store) const {
+                               const KvObjectAudit::Steps& store) const {
   m_pInfo->errorsFound(1);
   m_pInfo->reportError(m_pHolder ? kvDbGetObjectName(m_pHolder) : text(msgHeaderAndDefaults),
                        text(m_pHolder ? msgValue : msgVariable, KvString(variable)), validation, repair);

@@ -35,7 +35,7 @@ public:
   }
   // Reports and counts an error of the variable. If errors are repaired, runs `store`, which an application may refuse.
   void report(const KvChar* variable, const KvString& validation, const KvString& repair,
-              const ObjectAudit::Steps& store) const;
+              const KvObjectAudit::Steps& store) const;
 
 private:
   KvDbAuditInfo* m_pInfo;

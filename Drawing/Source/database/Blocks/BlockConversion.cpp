@@ -24,7 +24,7 @@ namespace {
 
 // The marker may be missing in a damaged file, or the id may refer to another object. A new marker is created when it
 // is needed.
-template<class Marker> void clearInvalidMarker(KvDbObjectId& id, ObjectAudit& audit, KvMessage missing) {
+template<class Marker> void clearInvalidMarker(KvDbObjectId& id, KvObjectAudit& audit, KvMessage missing) {
   if (id.isNull() || !Marker::cast(id.openObject()).isNull()) return;
   // An erased marker has already been reported.
   if (id.isErased() || audit.reportInvalid(audit.text(missing), msgCreated)) id.setNull();
@@ -197,7 +197,7 @@ void KvDbBlockTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveType
                                               KvDbAuditInfo* auditInfo) {
   const KvDbBlockTableRecordPtr block(object);
   if (auditInfo) {
-    ObjectAudit audit(object, auditInfo);
+    KvObjectAudit audit(object, auditInfo);
     clearInvalidMarker<KvDbBlockBegin>(m_BlockBeginId, audit, msgBlockBeginMissing);
     clearInvalidMarker<KvDbBlockEnd>(m_BlockEndId, audit, msgBlockEndMissing);
   }

@@ -7,7 +7,7 @@
 #include "Objects/ObjectAudit.h"
 #include "Tables/DbSymbolTableImpl.h"
 
-void KvDbBlockReferenceImpl::audit(ObjectAudit& audit) {
+void KvDbBlockReferenceImpl::audit(KvObjectAudit& audit) {
   KvDbComplexEntityImpl::audit(audit);
   auditPlacement(audit);
   auditBlock(audit);
@@ -15,7 +15,7 @@ void KvDbBlockReferenceImpl::audit(ObjectAudit& audit) {
 }
 
 // One of several references into which an older program has split an annotative one.
-void KvDbBlockReferenceImpl::auditScaleLayer(ObjectAudit& audit) {
+void KvDbBlockReferenceImpl::auditScaleLayer(KvObjectAudit& audit) {
   KvDbObjectId former;
   if (kvdbGetDecompositionXdata(this).isNull() || kvdbIsAnnotationCompositionDisabled() ||
       kvdbGetScaleFromLayer(layerId(), &former).isErased())
@@ -25,7 +25,7 @@ void KvDbBlockReferenceImpl::auditScaleLayer(ObjectAudit& audit) {
                audit.text(msgSetToLayer, kvDbGetObjectIdName(former)), [&] { kvdbComposeSplitReference(objectId()); });
 }
 
-void KvDbBlockReferenceImpl::auditPlacement(ObjectAudit& audit) {
+void KvDbBlockReferenceImpl::auditPlacement(KvObjectAudit& audit) {
   KvGeScale3d& scale = m_placement.scale;
   if (!isValidScale(scale) &&
       audit.report(audit.text(msgScale, scale.sx, scale.sy, scale.sz), audit.text(msgScaleMustNotBeZero), L"1.0"))
@@ -54,7 +54,7 @@ KvDbObjectId replaceMissingBlock(const KvDbObjectId& missing, KvDbDatabase* data
 
 } // namespace
 
-void KvDbBlockReferenceImpl::auditBlock(ObjectAudit& audit) {
+void KvDbBlockReferenceImpl::auditBlock(KvObjectAudit& audit) {
   const KvDbObjectId id = m_blockRecordId;
   if (kvdbRefersTo(id, KvDbBlockTableRecord::desc())) return auditListing(audit);
   if (!kvdbIsMissing(id) && id.objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc())) {
@@ -67,11 +67,11 @@ void KvDbBlockReferenceImpl::auditBlock(ObjectAudit& audit) {
   }
 }
 
-void KvDbBlockReferenceImpl::auditListing(ObjectAudit& audit) {
+void KvDbBlockReferenceImpl::auditListing(KvObjectAudit& audit) {
   if (m_blockRecordId.database() != database()) return; // the block of an xref's drawing
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_blockRecordId.openObject());
   if (block.isNull() || implOf<KvDbBlockTableRecordImpl>(block)->listsReference(objectId())) return;
-  ObjectAudit blockAudit(block->objectId(), audit.info());
+  KvObjectAudit blockAudit(block->objectId(), audit.info());
   blockAudit.repairEntry(audit.text(msgIsMissing, kvDbGetObjectName(audit.object())), msgCorrected,
                          [&] { m_bInBlockRefList = KvDbBlockTableRecordImpl::addReferenceId(block, objectId()); });
 }

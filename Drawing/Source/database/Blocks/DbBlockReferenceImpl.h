@@ -107,7 +107,7 @@ public:
   void makeDBROList() override;
 
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
   void forgetIds() override;
   void idsTranslated() override {
     KvDbComplexEntityImpl::idsTranslated();
@@ -139,10 +139,10 @@ private:
   void toWcsPosition();
   void takeFiledBlockId(const KvDbObjectId& id, const KvDbDwgFiler* filer);
   void fixScale(KvDbAuditInfo* audit);
-  void auditPlacement(ObjectAudit& audit);
-  void auditBlock(ObjectAudit& audit);
-  void auditListing(ObjectAudit& audit);
-  void auditScaleLayer(ObjectAudit& audit);
+  void auditPlacement(KvObjectAudit& audit);
+  void auditBlock(KvObjectAudit& audit);
+  void auditListing(KvObjectAudit& audit);
+  void auditScaleLayer(KvObjectAudit& audit);
   void finishReading(const KvDbFiler* filer);
   void dxfOutGroups(KvDbDxfFiler* filer, const KvDbBlockReference* reference) const;
 

@@ -6,7 +6,7 @@
 #include "Layouts/DbLayoutImpl.h"
 #include "Objects/ObjectAudit.h"
 
-void KvDbBlockTableImpl::audit(ObjectAudit& audit) {
+void KvDbBlockTableImpl::audit(KvObjectAudit& audit) {
   KvDbSymbolTableImpl::audit(audit);
   const KvString names[] = {modelSpaceStr, paperSpaceStr};
   for (const KvDbObjectId& id : std::vector(items()))
@@ -25,7 +25,7 @@ void KvDbBlockTableImpl::audit(ObjectAudit& audit) {
       });
     } else if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(space(which).openObject());
                which == kModelSpace && !block.isNull() && block->getName().iCompare(modelSpaceStr) != 0) {
-      ObjectAudit blockAudit(block->objectId(), audit.info());
+      KvObjectAudit blockAudit(block->objectId(), audit.info());
       if (blockAudit.reportInvalid(audit.text(msgNameIs, names[which], block->getName()), msgCorrected))
         implOf<KvDbBlockTableRecordImpl>(block)->setKeyName(names[which]);
     }

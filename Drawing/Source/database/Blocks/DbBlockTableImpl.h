@@ -24,7 +24,7 @@ public:
     m_spaces[kModelSpace] = m_spaces[kPaperSpace] = KvDbObjectId();
   }
 
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
 
   // --- files
   void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override;

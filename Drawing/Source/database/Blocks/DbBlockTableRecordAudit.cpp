@@ -19,7 +19,7 @@ struct MarkerMessages {
 };
 
 // A null id is valid: a marker is created when it is needed.
-template<class Marker> void auditMarker(ObjectAudit& audit, KvDbObjectId& id, const MarkerMessages& messages) {
+template<class Marker> void auditMarker(KvObjectAudit& audit, KvDbObjectId& id, const MarkerMessages& messages) {
   if (id.isNull()) return;
   const KvDbObjectId block = audit.object()->objectId();
   const auto replace = [&] { id = block.database()->addKvDbObject(Marker::createObject(), block); };
@@ -33,7 +33,7 @@ template<class Marker> void auditMarker(ObjectAudit& audit, KvDbObjectId& id, co
   }
 }
 
-void auditDrawOrder(ObjectAudit& audit) {
+void auditDrawOrder(KvObjectAudit& audit) {
   const KvDbDictionaryPtr extension = KvDbDictionary::cast(audit.object()->extensionDictionary().openObject());
   const KvDbObjectId order = extension.isNull() ? KvDbObjectId() : extension->getAt(ACAD_SORTENTS);
   if (order.isErased() || kvdbRefersTo(order, KvDbSortentsTable::desc())) return;
@@ -43,7 +43,7 @@ void auditDrawOrder(ObjectAudit& audit) {
 
 } // namespace
 
-void KvDbBlockTableRecordImpl::audit(ObjectAudit& audit) {
+void KvDbBlockTableRecordImpl::audit(KvObjectAudit& audit) {
   KvDbSymbolTableRecordImpl::audit(audit);
   auditMarker<KvDbBlockBegin>(audit, m_BlockBeginId, {msgBlockBeginMissing, msgBlockBeginErased, msgBlockBeginOwner});
   auditMarker<KvDbBlockEnd>(audit, m_BlockEndId, {msgBlockEndMissing, msgBlockEndErased, msgBlockEndOwner});
@@ -54,7 +54,7 @@ void KvDbBlockTableRecordImpl::audit(ObjectAudit& audit) {
 }
 
 // A flag for attribute definitions on a block without any is common and harmless.
-void KvDbBlockTableRecordImpl::auditFlags(ObjectAudit& audit) {
+void KvDbBlockTableRecordImpl::auditFlags(KvObjectAudit& audit) {
   const auto isDefinition = [](const KvDbObjectId& id) {
     return !id.isErased() && kvdbIsOfDwgClass(id.objectClass(), kAttributeDefinitionClass);
   };
@@ -73,7 +73,7 @@ void KvDbBlockTableRecordImpl::auditFlags(ObjectAudit& audit) {
 }
 
 // Each reference checks that it is in the list. Erased ones stay, since undo can restore them.
-void KvDbBlockTableRecordImpl::auditReferences(ObjectAudit& audit) {
+void KvDbBlockTableRecordImpl::auditReferences(KvObjectAudit& audit) {
   std::unordered_set<KvDbStub*> met;
   const auto refersHere = [&](const KvDbObjectId& id) {
     if (!kvdbRefersTo(id, KvDbBlockReference::desc())) return false;
@@ -89,7 +89,7 @@ void KvDbBlockTableRecordImpl::auditReferences(ObjectAudit& audit) {
 }
 
 // The base name of an anonymous block has two characters; its number is not part of it.
-void KvDbBlockTableRecordImpl::verifyName(ObjectAudit& audit) {
+void KvDbBlockTableRecordImpl::verifyName(KvObjectAudit& audit) {
   KvDbSymbolTableRecordImpl::verifyName(audit);
   const KvString name = m_baseName;
   if (name.getLength() < 2 || !isStarName(name) || KvDbBlockTableImpl::spaceNamed(name) != KvDbBlockTableImpl::kNoSpace)
@@ -101,14 +101,14 @@ void KvDbBlockTableRecordImpl::verifyName(ObjectAudit& audit) {
 }
 
 // The owner creates another marker if it needs one.
-void KvDbBlockBeginImpl::audit(ObjectAudit& audit) {
+void KvDbBlockBeginImpl::audit(KvObjectAudit& audit) {
   KvDbEntityImpl::audit(audit);
   if (kvdbRefersTo(ownerId(), KvDbBlockTableRecord::desc())) return;
   audit.repairInvalid(audit.text(msgBlockBeginOwner, kvDbGetObjectIdName(ownerId())), msgRemoved,
                       [&] { kvThrowIfFailed(audit.object()->erase()); });
 }
 
-void KvDbSortentsTableImpl::audit(ObjectAudit& audit) {
+void KvDbSortentsTableImpl::audit(KvObjectAudit& audit) {
   KvDbObjectImpl::audit(audit);
   const KvDbObjectId block = findBlockId();
   if (kvdbRefersTo(block, KvDbBlockTableRecord::desc()) || (!kvdbIsMissing(block) && block.isErased())) return;

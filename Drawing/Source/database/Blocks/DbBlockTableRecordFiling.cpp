@@ -16,9 +16,9 @@ using Impl = KvDbBlockTableRecordImpl;
 
 // --- binary
 
-class BlockDwgFields {
+class KvBlockDwgFields {
 public:
-  BlockDwgFields(const KvDbBlockTableRecord* block, KvDbDwgFiler* filer)
+  KvBlockDwgFields(const KvDbBlockTableRecord* block, KvDbDwgFiler* filer)
       : m_impl(*implOf<Impl>(block)), m_filer(*filer), m_type(filer->filerType()), m_version(filer->dwgVersion()) {}
   void write() const;
   void read();
@@ -54,7 +54,7 @@ private:
   KvDb::DwgVersion m_version;
 };
 
-void BlockDwgFields::write() const {
+void KvBlockDwgFields::write() const {
   if (hasIndexedName()) m_filer.wrString(m_impl.getName());
   for (const KvUInt8 flag : kFlags) m_filer.wrBool(m_impl.hasFlag(flag));
   if (m_version > KvDb::vAC14) m_filer.wrBool(m_impl.hasState(Impl::kXrefUnloaded));
@@ -77,7 +77,7 @@ void BlockDwgFields::write() const {
   m_filer.wrBool(m_impl.m_areReferencesSorted);
 }
 
-void BlockDwgFields::read() {
+void KvBlockDwgFields::read() {
   readName();
   for (const KvUInt8 flag : kFlags) m_impl.setFlag(flag, m_filer.rdBool());
   if (m_version > KvDb::vAC14) m_impl.setState(Impl::kXrefUnloaded, m_filer.rdBool());
@@ -101,7 +101,7 @@ void BlockDwgFields::read() {
 }
 
 // The base class has already read the base name.
-void BlockDwgFields::readName() {
+void KvBlockDwgFields::readName() {
   if (hasIndexedName())
     m_impl.restoreName(m_filer.rdString());
   else if (m_type != KvDbFiler::kXlateFiler)
@@ -112,13 +112,13 @@ void BlockDwgFields::readName() {
 }
 
 // A copy keeps its own markers, and undo keeps markers that were created after the image was written.
-void BlockDwgFields::readMarker(KvDbHardOwnershipId& id) {
+void KvBlockDwgFields::readMarker(KvDbHardOwnershipId& id) {
   const KvDbObjectId filed = m_filer.rdHardOwnershipId();
   if (m_type != KvDbFiler::kCopyFiler && (m_type != KvDbFiler::kUndoFiler || !filed.isNull())) id = filed;
 }
 
 // wblock and insert decide which entities of a space are copied to another database.
-void BlockDwgFields::writeEntities() const {
+void KvBlockDwgFields::writeEntities() const {
   if (m_type == KvDbFiler::kWblockCloneFiler && !m_impl.m_layoutId.isNull() &&
       !kvdbIsWblockFilerFor(&m_filer, KvDb::kDcIntoOtherDrawing))
     return m_filer.wrInt32(0);
@@ -126,14 +126,14 @@ void BlockDwgFields::writeEntities() const {
 }
 
 // An xref has no entities of its own.
-void BlockDwgFields::writeXref() const {
+void KvBlockDwgFields::writeXref() const {
   if (m_type == KvDbFiler::kCopyFiler && m_impl.isXrefResolved()) m_filer.wrAddress(m_impl.m_pXrefDatabase.get());
   if (m_type == KvDbFiler::kCopyFiler) m_filer.wrInt16(static_cast<KvInt16>(m_impl.m_state));
   if (isOneOf({KvDbFiler::kIdFiler, KvDbFiler::kPurgeFiler}) && !m_impl.m_pXrefDatabase.isNull())
     implOf<Impl>(m_impl.m_pXrefDatabase->getModelSpaceId().safeOpenObject())->KvEntityContainer::dwgOutFields(&m_filer);
 }
 
-void BlockDwgFields::readXref() {
+void KvBlockDwgFields::readXref() {
   if (m_type == KvDbFiler::kCopyFiler) {
     if (m_impl.isXrefResolved()) m_impl.m_pXrefDatabase = static_cast<KvDbDatabase*>(m_filer.rdAddress());
   } else if (m_type == KvDbFiler::kUndoFiler) {
@@ -149,7 +149,7 @@ void BlockDwgFields::readXref() {
     m_impl.clearEntityList();
 }
 
-void BlockDwgFields::writeUsers() const {
+void KvBlockDwgFields::writeUsers() const {
   const bool keepsAll = keepsAllUsers();
   const auto write = [&](Entry entry, const KvDbObjectId& id) {
     if (!keepsAll && id.isErased()) return false;
@@ -168,7 +168,7 @@ void BlockDwgFields::writeUsers() const {
 }
 
 // When a file is read, references add themselves, unless they are not loaded yet. A copy has its own references.
-void BlockDwgFields::readUsers() {
+void KvBlockDwgFields::readUsers() {
   const bool keepsAll = keepsAllUsers();
   const bool isCopy = m_type == KvDbFiler::kCopyFiler;
   const bool takesLiving =
@@ -186,7 +186,7 @@ void BlockDwgFields::readUsers() {
   }
 }
 
-void BlockDwgFields::repairFromFile(const KvDbBlockTableRecord* block) {
+void KvBlockDwgFields::repairFromFile(const KvDbBlockTableRecord* block) {
   const KvString name = m_impl.m_baseName;
   if (isStarName(name) && name.getLength() > 2 && name.right(1).findOneOf(L"0123456789") == 0)
     m_impl.setNameFromDXF(name, m_version);
@@ -220,12 +220,12 @@ void KvDbBlockTableRecordImpl::endMTLoading(KvDbObject* block, KvDb::SaveType, K
 
 void KvDbBlockTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTableRecord::dwgOutFields(filer);
-  BlockDwgFields(this, filer).write();
+  KvBlockDwgFields(this, filer).write();
 }
 
 KvResult KvDbBlockTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
-  BlockDwgFields fields(this, filer);
+  KvBlockDwgFields fields(this, filer);
   fields.read();
   if (filer->isFile()) fields.repairFromFile(this);
   return eOk;

@@ -38,7 +38,7 @@ public:
   void setName(const KvString& name) override;
   void setKeyName(const KvString& name) override; // sets both names
   int verifyName(const KvString& name, bool) const override;
-  void verifyName(ObjectAudit& audit) override;
+  void verifyName(KvObjectAudit& audit) override;
   bool mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule, const KvString& name, unsigned index,
                   const KvString& prefix) override;
   // Sets the names from a name in a file. Throws eEmptyName if it is empty, unless the drawing is being audited.
@@ -91,7 +91,7 @@ public:
   static void removeNestedXrefId(KvDbBlockTableRecord* block, const KvDbObjectId& id);
   static void clearNestedXrefIds(KvDbBlockTableRecord* block);
 
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
   void recordListForUndo() override { writeEntityListUndo(static_cast<KvDbBlockTableRecord*>(getObject())); }
   bool listsReference(const KvDbObjectId& reference) { return findReference(reference) >= 0; }
 
@@ -128,7 +128,7 @@ private:
     kUndoReferenceRemoved = 6,
     kUndoReferenceRestored = 7
   };
-  friend class BlockDwgFields;
+  friend class KvBlockDwgFields;
   void claimBlockBegin(const KvDbBlockTableRecord* block, KvDbAuditInfo* audit); // reads it if necessary
   static KvDbDwgFiler* beginUndo(KvDbBlockTableRecord* block, UndoCode code);
   static void recordAppend(KvDbBlockTableRecord* block, UndoCode code, const KvDbObjectId& id, bool hasDefinitions);
@@ -138,8 +138,8 @@ private:
   void insertReference(KvUInt32 place, const KvDbObjectId& reference);
   void swapReferences(KvDbBlockTableRecordImpl* other);
   KvDbObjectIdArray unerasedReferences() const;
-  void auditFlags(ObjectAudit& audit);
-  void auditReferences(ObjectAudit& audit);
+  void auditFlags(KvObjectAudit& audit);
+  void auditReferences(KvObjectAudit& audit);
   template<class Marker> KvSmartPtr<Marker> openMarker(KvDbObjectId& id, KvDb::OpenMode mode);
 
   KvString m_baseName;
@@ -151,7 +151,7 @@ private:
   bool m_areReferencesSorted = false;
 
   friend class KvDbBlockTableRecord;
-  friend class BlockDwgFields;
+  friend class KvBlockDwgFields;
 };
 
 // True for spaces and anonymous blocks.

@@ -46,7 +46,7 @@ public:
   void reorder(KvObjectContainer::Entries ids);  // `ids` are the entities of the current order, rearranged
   void exchange(size_t first, size_t second);
 
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
 
 private:
   const std::unordered_map<KvDbStub*, Place>& held() const;

@@ -59,7 +59,7 @@ public:
   void forgetIds() override;
 
   // Entries must differ, belong to the owner and have valid classes.
-  virtual void auditEntries(ObjectAudit& audit);
+  virtual void auditEntries(KvObjectAudit& audit);
   // Call this before an entry is removed from the list of an owner that is in a database.
   virtual void recordListForUndo();
   void replayListUndo(KvDbDwgFiler* filer);
@@ -69,7 +69,7 @@ protected:
   KvDbEntityPtr openIfOwned(const KvDbObjectId& id) const;
 
 private:
-  bool mayStay(ObjectAudit& audit, const KvDbObjectId& id) const;
+  bool mayStay(KvObjectAudit& audit, const KvDbObjectId& id) const;
   size_t indexAfter(const KvDbEntity* after) const;
   Entries unerasedIds() const;
   // Visits the entities of valid classes that are not erased. The list of a damaged file can even contain the owner,
@@ -106,7 +106,7 @@ public:
   // the list and is not consumed. Throws eBadDxfSequence if the next group does not begin an entity.
   void dxfIn(KvDbDxfFiler* filer, const KvChar* dxfName);
   void forgetIds() override;
-  void auditEntries(ObjectAudit& audit) override; // also the sequence end
+  void auditEntries(KvObjectAudit& audit) override; // also the sequence end
 
 protected:
   void forSequenceEnd(const std::function<void(KvDbEntity*)>& change) const; // does nothing if there is none
@@ -126,7 +126,7 @@ public:
     KvEntitySeqEndContainer::forgetIds();
   }
   void forEachSubent(const std::function<void(KvDbEntity*)>& change) override { forEachEntity(change); }
-  void audit(ObjectAudit& audit) override {
+  void audit(KvObjectAudit& audit) override {
     EntityImpl::audit(audit);
     auditEntries(audit);
   }

@@ -25,14 +25,14 @@ void KvEntityContainer::replayListUndo(KvDbDwgFiler* filer) {
 
 // --- audit
 
-void KvEntityContainer::auditEntries(ObjectAudit& audit) {
+void KvEntityContainer::auditEntries(KvObjectAudit& audit) {
   verifyContent(audit.info());
   const bool mayHaveDuplicates = !isInHandleOrder();
   std::unordered_set<KvDbStub*> met;
   const KvDbObjectId owner = dbObjectImpl()->objectId();
   const KvRxClass* accepted = nullptr;
   std::vector<size_t> surplus;
-  std::vector<ObjectAudit::Fault> faults;
+  std::vector<KvObjectAudit::Fault> faults;
   for (size_t i = 0; i < entries().size(); ++i) {
     const KvDbObjectId id = entries()[i];
     if (id.isErased()) continue;
@@ -54,7 +54,7 @@ void KvEntityContainer::auditEntries(ObjectAudit& audit) {
 }
 
 // An entity with another owner stays here, and gets this one, unless the other is a block or entity that lists it.
-bool KvEntityContainer::mayStay(ObjectAudit& audit, const KvDbObjectId& id) const {
+bool KvEntityContainer::mayStay(KvObjectAudit& audit, const KvDbObjectId& id) const {
   if (!isValidSubentityClass(id.objectClass())) return false;
   const KvDbObjectId owner = id->ownerId();
   const KvDbObjectPtr other = owner.openObject();
@@ -66,7 +66,7 @@ bool KvEntityContainer::mayStay(ObjectAudit& audit, const KvDbObjectId& id) cons
   return true;
 }
 
-void KvEntitySeqEndContainer::auditEntries(ObjectAudit& audit) {
+void KvEntitySeqEndContainer::auditEntries(KvObjectAudit& audit) {
   KvEntityContainer::auditEntries(audit);
   if (m_seqEndId.isNull() ? !seqendShouldPresent() : kvdbRefersTo(m_seqEndId, KvDbSequenceEnd::desc())) return;
   audit.repairInvalid(audit.text(msgIsMissing, KvString(L"SEQEND")), msgCreated, [&] {

@@ -93,7 +93,7 @@ void KvEntityContainer::dropNonEntities(KvDbAuditInfo* auditInfo) {
     const KvDbObjectId id = entries()[i];
     if (id.isErased() || id.objectClass()->isDerivedFrom(KvDbEntity::desc())) continue;
     if (!auditInfo) kvdbWarn(eWrongObjectType, id);
-    ObjectAudit audit(dbObjectImpl()->getObject(), auditInfo);
+    KvObjectAudit audit(dbObjectImpl()->getObject(), auditInfo);
     if (audit.report(kvDbGetObjectIdName(id), audit.text(msgIsInvalid), audit.text(msgRemoved))) vacate(i);
   }
 }

@@ -217,9 +217,9 @@ void KvDbDictionary::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbDictionaryIterator, KvRxIterator);
 
-class DictionaryIterator : public KvDbDictionaryIterator {
+class KvDbDictionaryIteratorImpl : public KvDbDictionaryIterator {
 public:
-  DictionaryIterator(const KvDbDictionary* dictionary, KvRx::DictIterType type, bool skipErased)
+  KvDbDictionaryIteratorImpl(const KvDbDictionary* dictionary, KvRx::DictIterType type, bool skipErased)
       : m_pDictionary(const_cast<KvDbDictionary*>(dictionary)), m_isSorted(type == KvRx::kDictSorted),
         m_skipErased(skipErased), m_step(type == KvRx::kDictByIdReversed ? -1 : 1) {
     if (m_isSorted) m_places = implOf<KvDbDictionaryImpl>(dictionary)->sortedPlaces();
@@ -280,5 +280,5 @@ std::vector<KvUInt32> KvDbDictionaryImpl::sortedPlaces() const {
 KvDbDictionaryIteratorPtr KvDbDictionaryImpl::newIterator(const KvDbDictionary* dictionary, KvRx::DictIterType type,
                                                           bool skipErased) {
   if (type < KvRx::kDictSorted || type > KvRx::kDictByIdReversed) return nullptr;
-  return KvRxObjectImpl<DictionaryIterator, KvDbDictionaryIterator>::createObject(dictionary, type, skipErased);
+  return KvRxObjectImpl<KvDbDictionaryIteratorImpl, KvDbDictionaryIterator>::createObject(dictionary, type, skipErased);
 }

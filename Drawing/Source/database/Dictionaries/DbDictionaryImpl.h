@@ -36,7 +36,7 @@ public:
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
 
 private:
   enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoReplaced = 1, kUndoRemoved = 2, kUndoRenamed = 3 };
@@ -77,5 +77,5 @@ private:
   bool m_isHard = false;
   bool m_isNewToEntries = false; // it is not yet the owner and reactor of its entries
   friend class KvDbDictionary;
-  friend class DictionaryIterator;
+  friend class KvDbDictionaryIteratorImpl;
 };

@@ -43,7 +43,7 @@ void shortenKeys(KvDbDictionary* dictionary, bool keepsLongKeys) {
   const auto changed = shortKeys(dictionary);
   if (changed.empty()) return;
   if (keepsLongKeys) {
-    RoundTripWriter out(dictionary);
+    KvRoundTripWriter out(dictionary);
     out.key(L"EXTNAMES");
     for (const auto& [longKey, shortKey] : changed) out.value(1, shortKey).value(2, longKey);
     out.prepend();
@@ -52,14 +52,14 @@ void shortenKeys(KvDbDictionary* dictionary, bool keepsLongKeys) {
 }
 
 void storeHardOwning(KvDbDictionary* dictionary) {
-  AcadGroups groups(dictionary);
+  KvAcadGroups groups(dictionary);
   groups.take(L"TREAT_AS_HARD", {1070});
   groups.add(L"TREAT_AS_HARD", {KvResBuf::newRb(1070, static_cast<KvInt16>(dictionary->isTreatElementsAsHard()))});
   groups.store();
 }
 
 void restoreLongKeys(KvDbDictionary* dictionary) {
-  RoundTripReader in(dictionary);
+  KvRoundTripReader in(dictionary);
   if (!in.key(L"EXTNAMES")) return;
   std::vector<std::pair<KvString, KvString>> renamings;
   for (KvString shortKey, longKey; in.value(1, shortKey); renamings.emplace_back(shortKey, longKey))
@@ -69,8 +69,8 @@ void restoreLongKeys(KvDbDictionary* dictionary) {
 }
 
 void restoreHardOwning(KvDbDictionary* dictionary) {
-  AcadGroups groups(dictionary);
-  const AcadGroups::Values flag = groups.take(L"TREAT_AS_HARD", {1070});
+  KvAcadGroups groups(dictionary);
+  const KvAcadGroups::Values flag = groups.take(L"TREAT_AS_HARD", {1070});
   if (!flag.empty() && flag[0]->getInt16() != 0) dictionary->setTreatElementsAsHard(true);
   groups.store();
 }

@@ -22,7 +22,7 @@ public:
   bool isSavedAsItIs(const KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) const override;
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
 
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
 
 private:
   bool usesItemList(const KvDbDwgFiler* filer) const;

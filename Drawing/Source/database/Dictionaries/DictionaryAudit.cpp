@@ -9,7 +9,7 @@
 
 namespace {
 
-void auditMergeStyle(ObjectAudit& audit, KvDb::DuplicateRecordCloning& style) {
+void auditMergeStyle(KvObjectAudit& audit, KvDb::DuplicateRecordCloning& style) {
   constexpr int kLast = 5;
   if (style >= 0 && style <= kLast) return;
   if (audit.report(audit.text(msgMergeStyle, int(style)), audit.text(msgMustBeInIntRange, 0, kLast),
@@ -22,7 +22,7 @@ void auditMergeStyle(ObjectAudit& audit, KvDb::DuplicateRecordCloning& style) {
 // Of an object with several names, the first one is kept. An object in several dictionaries stays in that of its owner.
 // Entries without an object, which some programs write, are harmless: nobody sees them, and files do not contain them
 // any more.
-void KvDbDictionaryImpl::audit(ObjectAudit& audit) {
+void KvDbDictionaryImpl::audit(KvObjectAudit& audit) {
   KvDbObjectImpl::audit(audit);
   auditMergeStyle(audit, m_mergeStyle);
   std::unordered_set<KvDbStub*> met;
@@ -42,7 +42,7 @@ void KvDbDictionaryImpl::audit(ObjectAudit& audit) {
   }
 }
 
-void KvDbXrecordImpl::audit(ObjectAudit& audit) {
+void KvDbXrecordImpl::audit(KvObjectAudit& audit) {
   KvDbObjectImpl::audit(audit);
   auditMergeStyle(audit, m_mergeStyle);
   KvResult status = eOk;

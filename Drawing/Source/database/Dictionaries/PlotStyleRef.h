@@ -1,11 +1,11 @@
-// PlotStyleRef: the base of implementation objects that have a plot style, a linetype and a material: entities and
+// KvPlotStyleRef: the base of implementation objects that have a plot style, a linetype and a material: entities and
 // layers.
 #pragma once
 
 #include "DbSymUtl.h"
 #include "PlotStyleNames.h"
 
-template<class Base> class PlotStyleRef : public Base {
+template<class Base> class KvPlotStyleRef : public Base {
 public:
   KvDbObjectId plotStyleId() const { // if none is set, the default of the drawing
     return m_plotStyleId.isNull() ? kvdbDefaultPlotStyleNameId(this->database()) : m_plotStyleId;

@@ -20,7 +20,7 @@ void setOwner(const KvDbObjectId& id, const KvDbObjectId& owner) {
 
 // --- writing
 
-RoundTripWriter& RoundTripWriter::items(KvResBuf* chain) {
+KvRoundTripWriter& KvRoundTripWriter::items(KvResBuf* chain) {
   if (!chain) return *this;
   if (m_pFirst.isNull())
     m_pFirst = chain;
@@ -30,7 +30,7 @@ RoundTripWriter& RoundTripWriter::items(KvResBuf* chain) {
   return *this;
 }
 
-RoundTripWriter& RoundTripWriter::integer(int code, KvInt64 value) {
+KvRoundTripWriter& KvRoundTripWriter::integer(int code, KvInt64 value) {
   switch (KvDxfCode::_getType(code)) {
   case KvDxfCode::Bool: return items(KvResBuf::newRb(code, value != 0));
   case KvDxfCode::Integer8: return items(KvResBuf::newRb(code, static_cast<KvInt8>(value)));
@@ -40,32 +40,32 @@ RoundTripWriter& RoundTripWriter::integer(int code, KvInt64 value) {
   }
 }
 
-RoundTripWriter& RoundTripWriter::value(int code, const KvBinaryData& bytes) {
+KvRoundTripWriter& KvRoundTripWriter::value(int code, const KvBinaryData& bytes) {
   const KvResBufPtr chunk = KvResBuf::newRb(code);
   chunk->setBinaryChunk(bytes);
   return items(chunk);
 }
 
-void RoundTripWriter::idGroup(const KvString& name, int code, const KvDbObjectId& id) {
+void KvRoundTripWriter::idGroup(const KvString& name, int code, const KvDbObjectId& id) {
   if (!id.isErased()) group(name, code, id);
 }
 
-void RoundTripWriter::ownedGroup(const KvString& name, const KvDbObjectId& id) {
+void KvRoundTripWriter::ownedGroup(const KvString& name, const KvDbObjectId& id) {
   idGroup(name, kOwnedCode, id);
   m_owned.push_back(id);
 }
 
-KvDbXrecordPtr RoundTripWriter::makeRecord() {
+KvDbXrecordPtr KvRoundTripWriter::makeRecord() {
   const KvDbXrecordPtr record = m_pOwner->createXrecord(kRoundTripRecordName, KvDb::kDrcIgnore);
   for (const KvDbObjectId& id : m_owned) setOwner(id, record->objectId());
   return record;
 }
 
-void RoundTripWriter::append() {
+void KvRoundTripWriter::append() {
   if (!m_pFirst.isNull()) kvThrowIfFailed(makeRecord()->appendRbChain(m_pFirst));
 }
 
-void RoundTripWriter::prepend() {
+void KvRoundTripWriter::prepend() {
   if (m_pFirst.isNull()) return;
   const KvDbXrecordPtr record = makeRecord();
   items(readableItems(record));
@@ -74,7 +74,7 @@ void RoundTripWriter::prepend() {
 
 // --- reading
 
-RoundTripReader::RoundTripReader(KvDbObject* owner, KeyCase keyCase) : m_pOwner(owner), m_keyCase(keyCase) {
+KvRoundTripReader::KvRoundTripReader(KvDbObject* owner, KeyCase keyCase) : m_pOwner(owner), m_keyCase(keyCase) {
   if (owner->extensionDictionary().isNull()) return; // true for nearly every object
   m_pRecord = KvDbXrecord::open(owner, kRoundTripRecordName, KvDb::kForRead);
   if (!hasRecord()) return;
@@ -84,7 +84,7 @@ RoundTripReader::RoundTripReader(KvDbObject* owner, KeyCase keyCase) : m_pOwner(
   }
 }
 
-bool RoundTripReader::key(const KvString& key) {
+bool KvRoundTripReader::key(const KvString& key) {
   m_next = SIZE_MAX;
   for (auto [it, end] = m_unreadKeys.equal_range(key); it != end; ++it) {
     if (m_keyCase == kExact ? it->first != key : it->first.left(1) != key.left(1)) continue;
@@ -96,34 +96,34 @@ bool RoundTripReader::key(const KvString& key) {
   return false;
 }
 
-void RoundTripReader::takeNext() { m_isChanged = m_items[m_next++].isRead = true; }
+void KvRoundTripReader::takeNext() { m_isChanged = m_items[m_next++].isRead = true; }
 
-int RoundTripReader::nextCode() const {
+int KvRoundTripReader::nextCode() const {
   const int code = m_next < m_items.size() ? m_items[m_next].value->restype() : kKeyCode;
   return code == kKeyCode ? 0 : code;
 }
 
-const KvResBuf* RoundTripReader::item(int code) {
+const KvResBuf* KvRoundTripReader::item(int code) {
   if (code == 0 || nextCode() != code) return nullptr;
   takeNext();
   return m_items[m_next - 1].value;
 }
 
-void RoundTripReader::skipGroup() {
+void KvRoundTripReader::skipGroup() {
   while (nextCode() != 0) takeNext();
 }
 
-KvInt64 RoundTripReader::integer(const KvResBuf& item) {
+KvInt64 KvRoundTripReader::integer(const KvResBuf& item) {
   return KvDxfCode::_getType(item.restype()) == KvDxfCode::Bool ? item.getBool() : item.getInt64();
 }
 
-bool RoundTripReader::ownedGroup(const KvString& name, KvDbObjectId& id, const KvDbObjectId& owner) {
+bool KvRoundTripReader::ownedGroup(const KvString& name, KvDbObjectId& id, const KvDbObjectId& owner) {
   if (!group(name, kOwnedCode, id)) return false;
   setOwner(id, owner.isNull() ? m_pOwner->objectId() : owner);
   return true;
 }
 
-void RoundTripReader::finish() {
+void KvRoundTripReader::finish() {
   if (!hasRecord()) return;
   const KvDbXrecordPtr record = std::exchange(m_pRecord, nullptr);
   KvResBufPtr rest;

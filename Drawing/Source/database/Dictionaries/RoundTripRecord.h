@@ -3,7 +3,7 @@
 // groups, each with a key (102) and values. Several classes may share one record; each removes only its own groups.
 //
 //   // decomposeForSave, when kvdbSavesRoundTrip(object)     // composeForLoad
-//   RoundTripWriter out(object);                             RoundTripReader in(object);
+//   KvRoundTripWriter out(object);                             KvRoundTripReader in(object);
 //   out.group(L"BRIGHTNESS", 141, m_brightness);             in.group(L"BRIGHTNESS", 141, m_brightness);
 //   out.key(L"UCS").value(10, m_origin).value(79, m_view);   if (in.key(L"UCS") && in.value(10, m_origin)) ...
 //   out.append();                                            in.finish();
@@ -24,19 +24,19 @@ inline constexpr KvConstString kRoundTripRecordName = L"ACAD_XREC_ROUNDTRIP";
 template<class T>
 concept RoundTripInteger = std::is_integral_v<T> || std::is_enum_v<T>;
 
-class RoundTripWriter {
+class KvRoundTripWriter {
 public:
-  explicit RoundTripWriter(KvDbObject* owner) : m_pOwner(owner) {} // must be open for write
+  explicit KvRoundTripWriter(KvDbObject* owner) : m_pOwner(owner) {} // must be open for write
 
-  RoundTripWriter& key(const KvString& key) { return value(102, key); }
-  template<class T> RoundTripWriter& value(int code, const T& value) {
+  KvRoundTripWriter& key(const KvString& key) { return value(102, key); }
+  template<class T> KvRoundTripWriter& value(int code, const T& value) {
     if constexpr (RoundTripInteger<T>)
       return integer(code, static_cast<KvInt64>(value));
     else
       return items(KvResBuf::newRb(code, value));
   }
-  RoundTripWriter& value(int code, const KvBinaryData& bytes); // at most 255 bytes
-  RoundTripWriter& items(KvResBuf* chain);                     // a chain of values; may be null
+  KvRoundTripWriter& value(int code, const KvBinaryData& bytes); // at most 255 bytes
+  KvRoundTripWriter& items(KvResBuf* chain);                     // a chain of values; may be null
 
   template<class T> void group(const KvString& name, int code, const T& content) { key(name).value(code, content); }
   void idGroup(const KvString& name, int code, const KvDbObjectId& id); // writes nothing if the id is null or erased
@@ -48,7 +48,7 @@ public:
   void prepend();
 
 private:
-  RoundTripWriter& integer(int code, KvInt64 value);
+  KvRoundTripWriter& integer(int code, KvInt64 value);
   KvDbXrecordPtr makeRecord();
 
   KvDbObject* m_pOwner;
@@ -58,10 +58,10 @@ private:
 
 // Reads groups. finish() removes what has been read from the record and keeps the rest; without it the record is
 // unchanged.
-class RoundTripReader {
+class KvRoundTripReader {
 public:
   enum KeyCase { kExact, kAfterFirstLetter }; // kAfterFirstLetter: only the first letter must match in case
-  explicit RoundTripReader(KvDbObject* owner, KeyCase keyCase = kExact); // must be open for write
+  explicit KvRoundTripReader(KvDbObject* owner, KeyCase keyCase = kExact); // must be open for write
   bool hasRecord() const { return !m_pRecord.isNull(); }
 
   // Goes to the first unread group with this key. Returns false if there is none.

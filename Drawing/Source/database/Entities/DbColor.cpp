@@ -12,7 +12,7 @@ public:
     KvDbObjectImpl::decomposeForSave(object, type, version);
     if (type != KvDb::kDwg || version > KvDb::vAC15) return;
     const KvInt16 nearest = KvCmEntityColor::lookUpACI(m_color.red(), m_color.green(), m_color.blue());
-    AcadGroups groups(object);
+    KvAcadGroups groups(object);
     groups.add(kRoundTripKey, {KvResBuf::newRb(1070, nearest), KvResBuf::newRb(1071, m_color.color()),
                                KvResBuf::newRb(1000, m_color.getDictionaryKey())});
     groups.storeOrThrow();
@@ -21,8 +21,8 @@ public:
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override {
     KvDbObjectImpl::composeForLoad(object, type, version, auditInfo);
-    AcadGroups groups(object);
-    const AcadGroups::Values values = groups.take(kRoundTripKey, {1070, 1071, 1000});
+    KvAcadGroups groups(object);
+    const KvAcadGroups::Values values = groups.take(kRoundTripKey, {1070, 1071, 1000});
     if (values.empty()) return;
     m_color.setColor(static_cast<KvUInt32>(values[1]->getInt32()));
     m_color.setNamesFromDictionaryKey(values[2]->getString());

@@ -14,7 +14,7 @@ static constexpr KvChar kBadLayerName[] = L"$AUDIT-BAD-LAYER";
 
 KvDbObjectId getAuditBadLayerId(KvDbDatabase* database) { return KvDbSymUtil::getLayerId(database, kBadLayerName); }
 
-void KvDbEntityImpl::audit(ObjectAudit& audit) {
+void KvDbEntityImpl::audit(KvObjectAudit& audit) {
   KvDbObjectImpl::audit(audit);
   if (m_plotStyleNameType == KvDb::kPlotStyleById) auditPlotStyle(audit);
   if (m_entityColor.isByACI() && m_entityColor.colorIndex() > KvCmEntityColor::kACIbyLayer &&
@@ -41,7 +41,7 @@ void KvDbEntityImpl::audit(ObjectAudit& audit) {
     setColorId(KvDbObjectId());
 }
 
-void KvDbEntityImpl::auditPlotStyle(ObjectAudit& audit) {
+void KvDbEntityImpl::auditPlotStyle(KvObjectAudit& audit) {
   // a null id stands for the default plot style
   if (m_plotStyleId.isNull() || kvdbIsEntryOf(database()->getPlotStyleNameDictionaryId(false), m_plotStyleId)) return;
   if (!audit.reportInvalid(audit.text(msgPlotStyle, kvDbGetObjectIdName(m_plotStyleId)), msgPlotStyleByLayer)) return;
@@ -49,7 +49,7 @@ void KvDbEntityImpl::auditPlotStyle(ObjectAudit& audit) {
   m_plotStyleId.setNull();
 }
 
-void KvDbEntityImpl::auditMaterial(ObjectAudit& audit) {
+void KvDbEntityImpl::auditMaterial(KvObjectAudit& audit) {
   if (kvdbRefersTo(m_materialId, KvDbMaterial::desc()) &&
       kvdbIsEntryOf(database()->getMaterialDictionaryId(false), m_materialId))
     return;

@@ -34,9 +34,9 @@ int rdTwoBits(KvDbDwgFiler* filer, BitOrder order) { return int(inOrder(filer->r
 
 // Reads or writes the data of one entity with one filer. Each writing function is followed by the corresponding reading
 // function.
-class EntityDwgFields {
+class KvEntityDwgFields {
 public:
-  EntityDwgFields(const KvDbEntity* entity, KvDbDwgFiler* filer)
+  KvEntityDwgFields(const KvDbEntity* entity, KvDbDwgFiler* filer)
       : m_pEntity(const_cast<KvDbEntity*>(entity)), m_impl(*implOf<Impl>(entity)), m_pFiler(filer),
         m_version(filer->dwgVersion()) {}
 
@@ -318,13 +318,13 @@ private:
 
 void KvDbEntity::dwgOutFields(KvDbDwgFiler* filer) const {
   assertReadEnabled();
-  EntityDwgFields fields(this, filer);
+  KvEntityDwgFields fields(this, filer);
   filer->isFile() ? fields.outToFile() : fields.outToMemory();
 }
 
 KvResult KvDbEntity::dwgInFields(KvDbDwgFiler* filer) {
   writing<Impl>(this)->dropCaches(); // the extended data are replaced
-  EntityDwgFields fields(this, filer);
+  KvEntityDwgFields fields(this, filer);
   return filer->isFile() ? fields.inFromFile() : fields.inFromMemory();
 }
 

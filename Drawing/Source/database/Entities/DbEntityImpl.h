@@ -10,7 +10,7 @@
 #include <atomic>
 #include <functional>
 
-class AcadGroups;
+class KvAcadGroups;
 class KvDbContextDataSubManager;
 class KvDbObjectContextData;
 class KvGiSubEntityTraits;
@@ -25,7 +25,7 @@ struct KvEntityStub {
 inline constexpr KvDbEntity::VisualStyleType kVisualStyleTypes[] = {
     KvDbEntity::kFullVisualStyle, KvDbEntity::kFaceVisualStyle, KvDbEntity::kEdgeVisualStyle};
 
-class KvDbEntityImpl : public PlotStyleRef<KvDbObjectImpl> {
+class KvDbEntityImpl : public KvPlotStyleRef<KvDbObjectImpl> {
 public:
   KvDbEntityImpl();
   ~KvDbEntityImpl() override;
@@ -174,7 +174,7 @@ public:
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
   void setModified(bool modified) override;
   // Returns false while the entity is linked to neighbours, whose list would break.
   bool subErasePermanently() override { return entityStub().isEmpty(); }
@@ -218,11 +218,11 @@ private:
   void setColorId(const KvDbObjectId& id);
   void applyCurrentSettings(const KvDbDatabase& database); // does not set the colour
   KvDbObjectId colorIdForKey(const KvString& key) const;   // creates a missing object if the entity has a true colour
-  void auditPlotStyle(ObjectAudit& audit);
-  void auditMaterial(ObjectAudit& audit);
-  void addRoundTripGroups(AcadGroups& groups, KvDb::DwgVersion version) const;
-  void takeRoundTripGroups(AcadGroups& groups);
-  void takeTrueColor(AcadGroups& groups);
+  void auditPlotStyle(KvObjectAudit& audit);
+  void auditMaterial(KvObjectAudit& audit);
+  void addRoundTripGroups(KvAcadGroups& groups, KvDb::DwgVersion version) const;
+  void takeRoundTripGroups(KvAcadGroups& groups);
+  void takeTrueColor(KvAcadGroups& groups);
   void dxfInColor(KvDbDxfFiler* filer);
   void dropCaches() { m_caches.store(0, std::memory_order_relaxed); }
   void setDgnLSModifiers(const KvDbEntity* entity, KvGiSubEntityTraits& traits) const;
@@ -239,5 +239,5 @@ private:
   mutable std::atomic<KvUInt8> m_caches{0};
 
   friend class KvDbEntity;
-  friend class EntityDwgFields;
+  friend class KvEntityDwgFields;
 };

@@ -29,8 +29,8 @@ enum ColorFlags : int { kNearestIndexMask = 0xFF, kHasKey = 0x4000, kAlwaysSet =
 KvResBufPtr number(int value) { return KvResBuf::newRb(1070, static_cast<KvInt16>(value)); }
 
 // In old files, the associative hatches of a boundary entity are stored here instead of among its reactors.
-void takeHatches(AcadGroups& groups, KvDbObject* entity) {
-  for (AcadGroups::Values values; groups.takeBraced(L"ASC_BOUNDS", L"HATCH", values);)
+void takeHatches(KvAcadGroups& groups, KvDbObject* entity) {
+  for (KvAcadGroups::Values values; groups.takeBraced(L"ASC_BOUNDS", L"HATCH", values);)
     for (const KvResBufPtr& value : values)
       if (value->restype() == 1005)
         if (const KvDbObjectId hatch = value->getObjectId(entity->database()); !hatch.isNull())
@@ -51,12 +51,12 @@ void KvDbEntityImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, K
   if (type != KvDb::kDwg && hasFaceOrEdgeStyle()) warnOfStylesBeyondDxf(object);
   if (type != KvDb::kDwg || version <= KvDb::vAC12 || !kvdbSavesRoundTrip(object)) return;
   if (version <= KvDb::vAC14 && m_lineWeightIndex != kLineWeightIndexByLayer) {
-    AcadGroups groups(object);
+    KvAcadGroups groups(object);
     groups.add(kLineWeightKey, {number(m_lineWeightIndex + kLineWeightOffset)});
     groups.store();
   }
   if (version <= KvDb::vAC21) {
-    AcadGroups groups(object);
+    KvAcadGroups groups(object);
     addRoundTripGroups(groups, version);
     groups.storeOrThrow();
   }
@@ -70,7 +70,7 @@ bool KvDbEntityImpl::fitsDwgAsItIs(KvDb::DwgVersion version) const {
          materialCode() == kMaterialByLayer && shadowsFlags() == 0 && std::ranges::none_of(kVisualStyleTypes, hasStyle);
 }
 
-void KvDbEntityImpl::addRoundTripGroups(AcadGroups& groups, KvDb::DwgVersion version) const {
+void KvDbEntityImpl::addRoundTripGroups(KvAcadGroups& groups, KvDb::DwgVersion version) const {
   if (const KvCmColor own = color(); version <= KvDb::vAC15 && own.isByColor()) {
     const bool hasKey = own.hasColorName();
     // If the index in the file has changed when it is read again, the true colour is ignored.
@@ -96,7 +96,7 @@ void KvDbEntityImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvD
   else if (!colorObject.isNull())
     setColorId(KvDbObjectId()); // in a damaged file this can be another object, and reading the colour would throw
   if (hasXData(nullptr)) {
-    AcadGroups groups(object);
+    KvAcadGroups groups(object);
     takeRoundTripGroups(groups);
     takeHatches(groups, object);
     groups.store();
@@ -107,7 +107,7 @@ void KvDbEntityImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvD
   setModifiedGraphics(false);
 }
 
-void KvDbEntityImpl::takeRoundTripGroups(AcadGroups& groups) {
+void KvDbEntityImpl::takeRoundTripGroups(KvAcadGroups& groups) {
   for (const KvResBufPtr& weight : groups.take(kLineWeightKey, {1070}))
     m_lineWeightIndex = static_cast<KvInt8>(weight->getInt16() - kLineWeightOffset);
   takeTrueColor(groups);
@@ -119,8 +119,8 @@ void KvDbEntityImpl::takeRoundTripGroups(AcadGroups& groups) {
       setVisualStyle(id->getObjectId(database()), style);
 }
 
-void KvDbEntityImpl::takeTrueColor(AcadGroups& groups) {
-  const AcadGroups::Values values = groups.take(kColorKey, {1070, 1071, 1000}, 1);
+void KvDbEntityImpl::takeTrueColor(KvAcadGroups& groups) {
+  const KvAcadGroups::Values values = groups.take(kColorKey, {1070, 1071, 1000}, 1);
   if (values.empty()) return;
   const int flags = values[0]->getInt16();
   if ((flags & kNearestIndexMask) != colorIndex()) return; // the colour was changed by an older program

@@ -47,7 +47,7 @@ KvGeVector3d checkNormal(const KvGeVector3d& normal, KvDbAuditInfo* audit, KvDbO
   return result.normal;
 }
 
-void auditNormal(ObjectAudit& audit, KvGeVector3d& normal) {
+void auditNormal(KvObjectAudit& audit, KvGeVector3d& normal) {
   const CorrectedNormal result = corrected(normal);
   if (result.repair && audit.reportInvalid(audit.text(msgNormalNotUnit), KvMessage(result.repair)))
     normal = result.normal;

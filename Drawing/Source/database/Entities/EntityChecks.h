@@ -7,12 +7,12 @@
 class KvCmColor;
 class KvDbAuditInfo;
 class KvDbBaseHostAppServices;
-class ObjectAudit;
+class KvObjectAudit;
 
 // Returns the normal with length 1, or the Z axis if it has no direction. If the normal was invalid, this is reported
 // for the object `id`, if any: to the audit or, if that is null, as a warning to the application.
 KvGeVector3d checkNormal(const KvGeVector3d& normal, KvDbAuditInfo* audit, KvDbObjectId id);
-void auditNormal(ObjectAudit& audit, KvGeVector3d& normal); // the same in the audit of an object
+void auditNormal(KvObjectAudit& audit, KvGeVector3d& normal); // the same in the audit of an object
 
 // The layer "$AUDIT-BAD-LAYER", to which audits move entities without a valid layer. It is created if necessary.
 KvDbObjectId getAuditBadLayerId(KvDbDatabase* database);

@@ -77,10 +77,10 @@ KvDbAppInfo::KvDbAppInfo(KvDbHostAppServices* host)
 
 // --- single records
 
-template<auto Free> struct XmlDeleter {
+template<auto Free> struct KvXmlDeleter {
   void operator()(auto* pointer) const { Free(pointer); }
 };
-template<class T, auto Free> using XmlPtr = std::unique_ptr<T, XmlDeleter<Free>>;
+template<class T, auto Free> using XmlPtr = std::unique_ptr<T, KvXmlDeleter<Free>>;
 
 struct KvDbAppInfoRecord::Document {
   // Loads neither external entities nor a DTD, and ignores the encoding that the text declares.

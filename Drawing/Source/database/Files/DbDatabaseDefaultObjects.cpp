@@ -27,7 +27,7 @@ bool makesDefaults(const KvDbAuditInfo* pAuditInfo, bool bFixErrors) {
 
 // Reports an error and, if `fixes` is true, runs the steps of the repair. Returns false if the error remains.
 bool repairDefault(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvString& what,
-                   const ObjectAudit::Steps& steps, KvMessage repair = msgCreated) {
+                   const KvObjectAudit::Steps& steps, KvMessage repair = msgCreated) {
   if (audit) {
     KvDbBaseHostAppServices& host = kvdbHostOf(database);
     audit->errorsFound(1);
@@ -65,7 +65,7 @@ void checkDefaultTable(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes,
 }
 
 void auditActiveViewport(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
-  StandardRecordAudit audit(database->getViewportTableId(), auditInfo);
+  KvStandardRecordAudit audit(database->getViewportTableId(), auditInfo);
   // The active viewport may be one that refuses to be opened.
   const auto refuses = [](const KvDbObjectId& id) { return !id.isErased() && id.openObject().isNull(); };
   if (!KvDbViewportTablePtr(audit.table())->getActiveViewportId().isNull() ||
@@ -77,7 +77,7 @@ void auditActiveViewport(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
 
 // Any dimension style is sufficient, but the standard one is preferred.
 void auditDimStyle(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
-  StandardRecordAudit audit(database->getDimStyleTableId(), auditInfo);
+  KvStandardRecordAudit audit(database->getDimStyleTableId(), auditInfo);
   KvDbObjectId style = KvDbSymUtil::dimStyleStandardId(database);
   if (style.isNull()) style = database->getDimStyleStandardId();
   if (style.isNull())

@@ -1,6 +1,6 @@
-// ClippingBoundaryBuilder: the outline of an entity as closed loops, in the form in which graphics views are clipped.
+// KvClippingBoundaryBuilder: the outline of an entity as closed loops, in the form in which graphics views are clipped.
 //
-//   ClippingBoundaryBuilder builder;
+//   KvClippingBoundaryBuilder builder;
 //   builder.setContext(&context);
 //   if (builder.build(circleId)) view->setViewportClipRegion(builder.loopCount(), builder.counts().getPtr(), ...);
 #pragma once
@@ -12,9 +12,9 @@
 
 class KvGsView;
 
-class ClippingBoundaryBuilder {
+class KvClippingBoundaryBuilder {
 public:
-  ClippingBoundaryBuilder();
+  KvClippingBoundaryBuilder();
   void setContext(KvGiContext* context) { m_vectorizer.setContext(context); }
   // How exactly curves are followed: as specified, or to half a pixel of a view. Both can be null.
   void setDeviation(const KvGiDeviation* deviation) { m_loops.setDeviation(deviation); }

@@ -128,12 +128,12 @@ namespace {
 constexpr KvChar kOutline[] = L"ACAD_INVERTEDCLIP_ROUNDTRIP", kRing[] = L"ACAD_INVERTEDCLIP_ROUNDTRIP_COMPARE";
 constexpr int kPointCode = 10;
 
-void writePoints(RoundTripWriter& out, const KvChar* key, const Outline& points) {
+void writePoints(KvRoundTripWriter& out, const KvChar* key, const Outline& points) {
   out.key(key);
   for (const KvGePoint2d& point : points) out.value(kPointCode, KvGePoint3d(point, 0));
 }
 
-Outline readPoints(RoundTripReader& in, const KvChar* key) {
+Outline readPoints(KvRoundTripReader& in, const KvChar* key) {
   Outline points;
   if (!in.key(key)) return points;
   for (KvGePoint3d point; in.value(kPointCode, point);) points.append(point.convert2d());
@@ -144,14 +144,14 @@ Outline readPoints(RoundTripReader& in, const KvChar* key) {
 } // namespace
 
 void kvdbDecomposeInvertedClip(KvDbObject* filter, const Outline& outline, const Outline& ring) {
-  RoundTripWriter out(filter);
+  KvRoundTripWriter out(filter);
   writePoints(out, kOutline, outline);
   writePoints(out, kRing, ring);
   out.append();
 }
 
 bool kvdbComposeInvertedClip(KvDbObject* filter, const Outline& ring, Outline& outline) {
-  RoundTripReader in(filter);
+  KvRoundTripReader in(filter);
   const Outline stored = readPoints(in, kOutline), storedRing = readPoints(in, kRing);
   in.finish();
   const auto areEqual = [](const KvGePoint2d& a, const KvGePoint2d& b) { return a.isEqualTo(b); };

@@ -42,7 +42,7 @@ void hideSystemLayer(KvDbLayerTableRecord* layer) {
 }
 
 // Returns false if there is no such group. Removes a group whose value has another type, and returns false too.
-template<class T> bool takeLayerGroup(RoundTripReader& in, const KvChar* key, int code, T& value) {
+template<class T> bool takeLayerGroup(KvRoundTripReader& in, const KvChar* key, int code, T& value) {
   if (!in.key(key)) return false;
   if (in.value(code, value)) return true;
   in.skipGroup();
@@ -61,12 +61,12 @@ void KvDbLayerTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveTy
     unhideForOldFile(layer);
   }
   if (type == KvDb::kDwg && kvdbSavesRoundTrip(layer)) writeRoundTrip(layer, version);
-  PlotStyleRef::decomposeForSave(object, type, version);
+  KvPlotStyleRef::decomposeForSave(object, type, version);
   dropStandardsExemption(type, version);
 }
 
 void KvDbLayerTableRecordImpl::writeRoundTrip(KvDbLayerTableRecord* layer, KvDb::DwgVersion version) const {
-  RoundTripWriter out(layer);
+  KvRoundTripWriter out(layer);
   if (version <= KvDb::vAC14) {
     if (m_lineWeightIndex != kDefaultLineWeightIndex) out.group(L"LINEWEIGHT", 280, m_lineWeightIndex);
     if (const KvString style = layer->plotStyleName(); style.iCompare(plotStyleNormalNameStr) != 0)
@@ -86,14 +86,14 @@ void KvDbLayerTableRecordImpl::writeRoundTrip(KvDbLayerTableRecord* layer, KvDb:
 
 void KvDbLayerTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                                               KvDbAuditInfo* auditInfo) {
-  PlotStyleRef::composeForLoad(object, type, version, auditInfo);
+  KvPlotStyleRef::composeForLoad(object, type, version, auditInfo);
   if (objectId().isErased()) return;
   hideSystemLayer(static_cast<KvDbLayerTableRecord*>(object));
   takeRoundTrip(static_cast<KvDbLayerTableRecord*>(object));
 }
 
 void KvDbLayerTableRecordImpl::takeRoundTrip(KvDbLayerTableRecord* layer) {
-  RoundTripReader in(layer);
+  KvRoundTripReader in(layer);
   if (!in.hasRecord()) return;
   layer->assertWriteEnabled();
   takeLayerGroup(in, L"LINEWEIGHT", 280, m_lineWeightIndex);

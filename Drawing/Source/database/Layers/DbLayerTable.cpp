@@ -36,7 +36,7 @@ KvResult KvDbLayerTable::getUnreconciledLayers(KvDbObjectIdArray& found) const {
 // --- layer "0"
 
 void KvDbLayerTableImpl::auditLayerZero(KvDbAuditInfo* auditInfo) {
-  StandardRecordAudit audit(objectId(), auditInfo);
+  KvStandardRecordAudit audit(objectId(), auditInfo);
   if (!audit.table()->has(layerZeroNameStr))
     audit.repairMissing(audit.text(msgLayerZeroMissing), [&] {
       const KvDbLayerTableRecordPtr zero = KvDbLayerTableRecord::createObject();

@@ -92,7 +92,7 @@ void KvDbLayerTableRecord::setLineWeight(KvDb::LineWeight weight) {
 }
 
 KvDbObjectId KvDbLayerTableRecordImpl::linetypeId() const {
-  const KvDbObjectId id = PlotStyleRef::linetypeId();
+  const KvDbObjectId id = KvPlotStyleRef::linetypeId();
   return id.isNull() && database() ? database()->getLinetypeContinuousId() : id;
 }
 KvDbObjectId KvDbLayerTableRecord::linetypeObjectId() const { return reading<Impl>(this)->linetypeId(); }
@@ -157,11 +157,11 @@ KvDb::DuplicateRecordCloning KvDbLayerTableRecordImpl::mergeRule(const KvDbIdMap
 void KvDbLayerTableRecordImpl::setName(const KvString& name) {
   const bool isZero = isDBRO() && getName() == layerZeroNameStr && objectId() == database()->getLayerZeroId();
   if (isZero && name != layerZeroNameStr) throw KvError(eInvalidInput);
-  PlotStyleRef::setName(name);
+  KvPlotStyleRef::setName(name);
 }
 
 int KvDbLayerTableRecordImpl::verifyName(const KvString& name, bool) const {
-  return PlotStyleRef::verifyName(name, true);
+  return KvPlotStyleRef::verifyName(name, true);
 }
 
 KvResult KvDbLayerTableRecord::subErase(bool erasing) {

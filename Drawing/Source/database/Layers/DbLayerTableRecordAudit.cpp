@@ -5,7 +5,7 @@
 #include "DbObjectName.h"
 #include "Objects/ObjectAudit.h"
 
-void KvDbLayerTableRecordImpl::audit(ObjectAudit& audit) {
+void KvDbLayerTableRecordImpl::audit(KvObjectAudit& audit) {
   KvDbSymbolTableRecordImpl::audit(audit);
   auditColor(audit);
   auditLinetype(audit);
@@ -13,7 +13,7 @@ void KvDbLayerTableRecordImpl::audit(ObjectAudit& audit) {
   auditMaterial(audit);
 }
 
-void KvDbLayerTableRecordImpl::auditColor(ObjectAudit& audit) {
+void KvDbLayerTableRecordImpl::auditColor(KvObjectAudit& audit) {
   const int method = m_color.colorMethod(), index = m_color.isByColor() ? 0 : m_color.colorIndex();
   constexpr int kByPen = 196; // found in old drawings
   if (method == KvCmEntityColor::kByACI) {
@@ -30,7 +30,7 @@ void KvDbLayerTableRecordImpl::auditColor(ObjectAudit& audit) {
   m_color.setColorIndex(KvCmEntityColor::kACIforeground);
 }
 
-void KvDbLayerTableRecordImpl::auditLinetype(ObjectAudit& audit) {
+void KvDbLayerTableRecordImpl::auditLinetype(KvObjectAudit& audit) {
   const KvDbObjectId id = linetypeId();
   const KvDbLinetypeTableRecordPtr linetype = KvDbLinetypeTableRecord::cast(id.openObject());
   const bool isOwn = id != database()->getLinetypeByLayerId() && id != database()->getLinetypeByBlockId();
@@ -42,13 +42,13 @@ void KvDbLayerTableRecordImpl::auditLinetype(ObjectAudit& audit) {
     setLinetype(database()->getLinetypeContinuousId());
 }
 
-void KvDbLayerTableRecordImpl::auditPlotStyle(ObjectAudit& audit) {
+void KvDbLayerTableRecordImpl::auditPlotStyle(KvObjectAudit& audit) {
   if (m_plotStyleId.isNull() || kvdbIsEntryOf(database()->getPlotStyleNameDictionaryId(false), m_plotStyleId)) return;
   if (audit.reportInvalid(audit.text(msgPlotStyle, kvDbGetObjectIdName(m_plotStyleId)), msgSetToNull))
     m_plotStyleId.setNull();
 }
 
-void KvDbLayerTableRecordImpl::auditMaterial(ObjectAudit& audit) {
+void KvDbLayerTableRecordImpl::auditMaterial(KvObjectAudit& audit) {
   if (m_materialId.isNull() || kvdbIsEntryOf(database()->getMaterialDictionaryId(false), m_materialId)) return;
   if (audit.reportInvalid(audit.text(msgMaterial, kvDbGetObjectIdName(m_materialId)), msgSetToDefault))
     m_materialId.setNull();

@@ -7,9 +7,9 @@
 #include "Dictionaries/PlotStyleRef.h"
 
 class KvDbFiler;
-class ObjectAudit;
+class KvObjectAudit;
 
-class KvDbLayerTableRecordImpl : public PlotStyleRef<KvDbSymbolTableRecordImpl> {
+class KvDbLayerTableRecordImpl : public KvPlotStyleRef<KvDbSymbolTableRecordImpl> {
 public:
   // --- state that is stored in the flags of the record
   enum LayerFlags : KvUInt16 { kFrozen = 1, kFrozenInNewViewports = 2, kLocked = 4 };
@@ -32,7 +32,7 @@ public:
   static void copyOverrides(const KvDbLayerTableRecord* source, const KvDbObjectId& sourceViewport,
                             KvDbLayerTableRecord* target, const KvDbObjectId& targetViewport);
 
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
 
   KvDbObjectId linetypeId() const override;
   // the material "Global" if none is set; null if the drawing does not have it
@@ -57,8 +57,8 @@ public:
 private:
   void writeRoundTrip(KvDbLayerTableRecord* layer, KvDb::DwgVersion version) const;
   void takeRoundTrip(KvDbLayerTableRecord* layer);
-  void auditColor(ObjectAudit& audit);
-  void auditLinetype(ObjectAudit& audit);
-  void auditPlotStyle(ObjectAudit& audit);
-  void auditMaterial(ObjectAudit& audit);
+  void auditColor(KvObjectAudit& audit);
+  void auditLinetype(KvObjectAudit& audit);
+  void auditPlotStyle(KvObjectAudit& audit);
+  void auditMaterial(KvObjectAudit& audit);
 };

@@ -73,7 +73,7 @@ void KvDbLayoutImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvD
 
 // --- audit
 
-void KvDbLayoutImpl::auditViewports(ObjectAudit& audit) {
+void KvDbLayoutImpl::auditViewports(KvObjectAudit& audit) {
   for (const KvDbObjectId& id : KvDbObjectIdArray(m_viewports)) {
     if (isViewportEntity(id)) continue;
     if (!audit.reportInvalid(audit.text(msgViewportMissing, kvDbGetObjectIdName(id)), msgRemoved)) continue;
@@ -92,7 +92,7 @@ void KvDbLayoutImpl::auditViewports(ObjectAudit& audit) {
     setListsStale();
 }
 
-void KvDbLayoutImpl::auditBlockName(ObjectAudit& audit) {
+void KvDbLayoutImpl::auditBlockName(KvObjectAudit& audit) {
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_PaperSpaceId.openObject());
   if (block.isNull()) return;
   const KvString expected = isModelLayout() ? KvDbSymUtil::blockModelSpaceName() : KvDbSymUtil::blockPaperSpaceName();
@@ -103,7 +103,7 @@ void KvDbLayoutImpl::auditBlockName(ObjectAudit& audit) {
   });
 }
 
-void KvDbLayoutImpl::audit(ObjectAudit& audit) {
+void KvDbLayoutImpl::audit(KvObjectAudit& audit) {
   KvDbPlotSettingsImpl::audit(audit);
   KvUCSInfo::audit(audit);
   audit.checkFinite({&m_limMin.x, &m_limMin.y, &m_limMax.x, &m_limMax.y, &m_insBase.x, &m_insBase.y, &m_insBase.z});

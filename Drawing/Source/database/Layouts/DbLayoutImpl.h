@@ -47,7 +47,7 @@ public:
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
 
   // --- the rectangles of the paper. Their corners are lower left, upper left, upper right and lower right; z is not
   // changed.
@@ -80,8 +80,8 @@ public:
   KvDbObjectIdArray m_viewportStack; // the last active viewport is the first
 
 private:
-  void auditViewports(ObjectAudit& audit);
-  void auditBlockName(ObjectAudit& audit);
+  void auditViewports(KvObjectAudit& audit);
+  void auditBlockName(KvObjectAudit& audit);
   bool isOfSpace(KvDbObjectId (KvDbDatabase::*space)() const) const;
 };
 

@@ -10,11 +10,11 @@ void KvDbObject::audit(KvDbAuditInfo* pAuditInfo) {
   if (!pAuditInfo) throw KvError(eNullPointer);
   if (!isDBRO()) throw KvError(eNoDatabase);
   if (pAuditInfo->fixErrors()) assertWriteEnabled(false, false); // the undo image is written before the first repair
-  ObjectAudit checks(this, pAuditInfo);
+  KvObjectAudit checks(this, pAuditInfo);
   m_pImpl->audit(checks);
 }
 
-void KvDbObjectImpl::audit(ObjectAudit& audit) {
+void KvDbObjectImpl::audit(KvObjectAudit& audit) {
   if (hasRefs()) {
     auditExtensionDictionary(audit);
     auditReactors(audit);
@@ -22,7 +22,7 @@ void KvDbObjectImpl::audit(ObjectAudit& audit) {
   auditXData(audit);
 }
 
-void KvDbObjectImpl::auditExtensionDictionary(ObjectAudit& audit) {
+void KvDbObjectImpl::auditExtensionDictionary(KvObjectAudit& audit) {
   const KvDbObjectId id = extras().extDictionary;
   if (id.isErased()) return;
   const KvDbObjectPtr object = id.openObject();
@@ -35,7 +35,7 @@ void KvDbObjectImpl::auditExtensionDictionary(ObjectAudit& audit) {
     setExtra(&Extras::extDictionary, nullptr);
 }
 
-void KvDbObjectImpl::auditReactors(ObjectAudit& audit) {
+void KvDbObjectImpl::auditReactors(KvObjectAudit& audit) {
   const KvDbObjectIdArray reactors = extras().persistentReactors.ids();
   KvDbObjectIdArray kept;
   for (const KvDbObjectId& id : reactors) {

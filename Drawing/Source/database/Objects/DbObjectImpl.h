@@ -16,7 +16,7 @@
 class KvDbDictionary;
 class KvDbObjectContextDataManager;
 class KvEntityContainer;
-class ObjectAudit;
+class KvObjectAudit;
 struct KvProxyStuff;
 template<class App> class KvXDataBase;
 struct KvDbXDataRegApp;
@@ -318,8 +318,8 @@ public:
   // Whether the object owns nothing and needs no conversion. A save then skips the undo image, which matters for files
   // with millions of objects.
   virtual bool isSavedAsItIs(const KvDbObject*, KvDb::SaveType, KvDb::DwgVersion) const { return false; }
-  virtual void audit(ObjectAudit& audit);
-  virtual void auditXData(ObjectAudit& audit);
+  virtual void audit(KvObjectAudit& audit);
+  virtual void auditXData(KvObjectAudit& audit);
 
   // --- overridden by the implementation objects of derived classes
   virtual KvUInt32 initialFlags() const { return kInitialFlags; } // the flag word of a new object
@@ -348,8 +348,8 @@ public:
   virtual bool isAnnotative() const { return false; }
 
 private:
-  void auditExtensionDictionary(ObjectAudit& audit);
-  void auditReactors(ObjectAudit& audit);
+  void auditExtensionDictionary(KvObjectAudit& audit);
+  void auditReactors(KvObjectAudit& audit);
   void noteXDataChange();
   template<class Change> void changeXDataEntries(Change change);
 

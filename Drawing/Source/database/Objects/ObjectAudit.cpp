@@ -19,27 +19,27 @@ KvDbObjectPtr openedFor(const KvDbObjectId& id, const KvDbAuditInfo* auditInfo) 
 
 } // namespace
 
-ObjectAudit::ObjectAudit(const KvDbObjectId& id, KvDbAuditInfo* auditInfo)
-    : ObjectAudit(openedFor(id, auditInfo).get(), auditInfo) {}
+KvObjectAudit::KvObjectAudit(const KvDbObjectId& id, KvDbAuditInfo* auditInfo)
+    : KvObjectAudit(openedFor(id, auditInfo).get(), auditInfo) {}
 
-ObjectAudit::ObjectAudit(KvDbObject* object, KvDbAuditInfo* auditInfo)
+KvObjectAudit::KvObjectAudit(KvDbObject* object, KvDbAuditInfo* auditInfo)
     : m_pInfo(auditInfo), m_fixes(repairs(auditInfo) && object->isWriteEnabled()), m_pObject(object),
       m_host(kvdbHostOf(object->database())) {}
 
-void ObjectAudit::found(const Fault& fault) {
+void KvObjectAudit::found(const Fault& fault) {
   ++m_errors;
   if (!m_pInfo) return;
   m_pInfo->errorsFound(1);
   m_pInfo->reportError(m_pObject, fault.value, fault.validation, fault.repair);
 }
 
-bool ObjectAudit::fixed() {
+bool KvObjectAudit::fixed() {
   if (m_pInfo) m_pInfo->errorsFixed(1);
   return true;
 }
 
 // A reactor may refuse the first change of the object. Then it keeps its other errors too.
-bool ObjectAudit::startRepair() {
+bool KvObjectAudit::startRepair() {
   if (!m_fixes) return false;
   try {
     m_pObject->assertWriteEnabled();
@@ -49,17 +49,17 @@ bool ObjectAudit::startRepair() {
   return fixed();
 }
 
-bool ObjectAudit::report(const KvString& value, const KvString& validation, const KvString& repair) {
+bool KvObjectAudit::report(const KvString& value, const KvString& validation, const KvString& repair) {
   found({value, validation, repair});
   return startRepair();
 }
 
-bool ObjectAudit::repair(const KvString& value, const KvString& validation, const KvString& repair,
-                         const Steps& steps) {
+bool KvObjectAudit::repair(const KvString& value, const KvString& validation, const KvString& repair,
+                           const Steps& steps) {
   return this->repair({Fault{value, validation, repair}}, steps);
 }
 
-bool ObjectAudit::repair(const std::vector<Fault>& faults, const Steps& steps) {
+bool KvObjectAudit::repair(const std::vector<Fault>& faults, const Steps& steps) {
   for (const Fault& fault : faults) found(fault);
   return attempt(static_cast<int>(faults.size()), [&] {
     m_pObject->assertWriteEnabled();
@@ -67,24 +67,24 @@ bool ObjectAudit::repair(const std::vector<Fault>& faults, const Steps& steps) {
   });
 }
 
-bool ObjectAudit::repairEntry(const KvString& value, KvMessage repairText, const Steps& steps) {
+bool KvObjectAudit::repairEntry(const KvString& value, KvMessage repairText, const Steps& steps) {
   found({value, text(msgIsInvalid), text(repairText)});
   return attempt(1, steps);
 }
 
-bool ObjectAudit::attempt(int faults, const Steps& steps) {
+bool KvObjectAudit::attempt(int faults, const Steps& steps) {
   const bool isRepaired = m_fixes && kvdbTryRepair(m_pObject->database(), steps);
   if (isRepaired && m_pInfo) m_pInfo->errorsFixed(faults);
   return isRepaired;
 }
 
-void ObjectAudit::checkPositive(double& value, KvMessage what, double repair) {
+void KvObjectAudit::checkPositive(double& value, KvMessage what, double repair) {
   if (!(value > 1e-10 && std::isfinite(value)) &&
       report(text(what, value), text(msgMustBePositive), text(msgSetToReal, repair)))
     value = repair;
 }
 
-void ObjectAudit::checkFinite(std::initializer_list<double*> numbers) {
+void KvObjectAudit::checkFinite(std::initializer_list<double*> numbers) {
   const auto isFinite = [](const double* number) { return std::isfinite(*number); };
   if (std::ranges::all_of(numbers, isFinite) || !reportInvalid(text(msgNotFinite), msgSetToZero)) return;
   for (double* number : numbers)
@@ -92,7 +92,7 @@ void ObjectAudit::checkFinite(std::initializer_list<double*> numbers) {
 }
 
 // While a file is read, the application is not asked, and nothing is taken back.
-bool kvdbTryRepair(KvDbDatabase* database, const ObjectAudit::Steps& steps) {
+bool kvdbTryRepair(KvDbDatabase* database, const KvObjectAudit::Steps& steps) {
   if (!database || database->isDatabaseLoading()) {
     steps();
     return true;
@@ -121,7 +121,7 @@ bool kvdbIsEntryOf(const KvDbObjectId& dictionaryId, const KvDbObjectId& object)
   return dictionary.isNull() || dictionary->has(object);
 }
 
-void kvdbAuditControlChars(KvString& text, ObjectAudit& audit) {
+void kvdbAuditControlChars(KvString& text, KvObjectAudit& audit) {
   std::wstring plain = text.c_str();
   if (std::erase_if(plain, [](KvChar ch) { return ch > 0 && ch < L' '; }) == 0) return;
   const KvString shown = audit.fixes() ? KvString(plain.c_str()) : text;

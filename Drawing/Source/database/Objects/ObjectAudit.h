@@ -1,5 +1,5 @@
-// ObjectAudit: reports and counts the errors of one object. Without a KvDbAuditInfo it reports nothing, and all errors
-// are repaired.
+// KvObjectAudit: reports and counts the errors of one object. Without a KvDbAuditInfo it reports nothing, and all
+// errors are repaired.
 //
 //   if (m_width < 0 && audit.report(audit.text(msgWidth, m_width), audit.text(msgMustBePositive), ...)) m_width = 1;
 //
@@ -19,14 +19,14 @@
 #include <initializer_list>
 #include <vector>
 
-class ObjectAudit {
+class KvObjectAudit {
 public:
   // Opens the object, for write if errors are to be repaired. If that is refused, errors are only reported. Throws the
   // error if the object cannot be opened for read either.
-  ObjectAudit(const KvDbObjectId& id, KvDbAuditInfo* auditInfo);
-  ObjectAudit(KvDbObject* object, KvDbAuditInfo* auditInfo); // `object` must be open in the same way
-  ObjectAudit(const ObjectAudit&) = delete;
-  ObjectAudit& operator=(const ObjectAudit&) = delete;
+  KvObjectAudit(const KvDbObjectId& id, KvDbAuditInfo* auditInfo);
+  KvObjectAudit(KvDbObject* object, KvDbAuditInfo* auditInfo); // `object` must be open in the same way
+  KvObjectAudit(const KvObjectAudit&) = delete;
+  KvObjectAudit& operator=(const KvObjectAudit&) = delete;
 
   bool fixes() const { return m_fixes; }
   KvDbObject* object() const { return m_pObject.get(); }
@@ -75,9 +75,9 @@ private:
 };
 
 // Runs the steps of a repair. If they throw a KvError, takes their changes back and returns false.
-bool kvdbTryRepair(KvDbDatabase* database, const ObjectAudit::Steps& steps);
+bool kvdbTryRepair(KvDbDatabase* database, const KvObjectAudit::Steps& steps);
 
-void kvdbAuditControlChars(KvString& text, ObjectAudit& audit); // removes them; reports one error for all
+void kvdbAuditControlChars(KvString& text, KvObjectAudit& audit); // removes them; reports one error for all
 
 // Runs a part of an audit, which ends early if it needs an object that refuses to be opened.
 template<class Part> void kvdbPassOverRefusals(Part part) {

@@ -183,7 +183,7 @@ KvResult KvDbPlotSettings::dxfInFields(KvDbDxfFiler* filer) {
 void KvDbPlotSettingsImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectImpl::decomposeForSave(object, type, version);
   if (!kvdbSavesRoundTrip(object)) return;
-  RoundTripWriter out(object);
+  KvRoundTripWriter out(object);
   if (version > KvDb::vAC12 && version <= KvDb::vAC18) out.idGroup(L"SHADEPLOTID", 330, m_shadePlotId);
   if (version <= KvDb::vAC15 && hasOwnShading(*this)) {
     out.group(L"SHADEPLOT", 70, m_shadePlot);
@@ -198,7 +198,7 @@ void KvDbPlotSettingsImpl::composeForLoad(KvDbObject* object, KvDb::SaveType typ
   KvDbObjectImpl::composeForLoad(object, type, version, auditInfo);
   if (!m_unresolvedViewName.isEmpty()) setPlotViewName(std::exchange(m_unresolvedViewName, KvString()), database());
   if (safeXDictionary(auditInfo).isNull()) return;
-  RoundTripReader in(object);
+  KvRoundTripReader in(object);
   if (KvDbObjectId id; in.group(L"SHADEPLOTID", 330, id)) m_shadePlotId = id;
   in.group(L"SHADEPLOT", 70, m_shadePlot);
   in.group(L"SHADEPLOTRESLEVEL", 70, m_shadePlotResLevel);
@@ -208,7 +208,7 @@ void KvDbPlotSettingsImpl::composeForLoad(KvDbObject* object, KvDb::SaveType typ
 
 // --- audit
 
-void KvDbPlotSettingsImpl::audit(ObjectAudit& audit) {
+void KvDbPlotSettingsImpl::audit(KvObjectAudit& audit) {
   KvDbObjectImpl::audit(audit);
   audit.checkFinite({&m_paper.width, &m_paper.height, &m_paper.left, &m_paper.bottom, &m_paper.right, &m_paper.top});
   audit.checkFinite({&m_plotOrigin.x, &m_plotOrigin.y, &m_paperImageOrigin.x, &m_paperImageOrigin.y,

@@ -77,7 +77,7 @@ public:
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
 
   void readPlotViewName(const KvString& name, const KvDbFiler* filer);
 

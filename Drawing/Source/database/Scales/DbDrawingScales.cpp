@@ -31,7 +31,7 @@ KvDbScalePtr openListedScale(const KvDbObjectId& id) {
   entry = id.openObject(KvDb::kForWrite);
   if (entry.isNull() || !KvDbSystemInternals::getImpl(entry)->isAProxy()) return KvDbScale::cast(entry);
   if (!database->auditInfo()) throw KvError(eUnknownObjectType);
-  ObjectAudit audit(entry.get(), database->auditInfo());
+  KvObjectAudit audit(entry.get(), database->auditInfo());
   const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(entry)->getProxyStuff();
   KvRxClass* original = stuff && !stuff->representedClass.isNull() ? stuff->representedClass.get() : entry->isA();
   if (audit.report(audit.text(msgListedObject, original->name().c_str()), audit.text(msgRemoved), KvString())) {

@@ -37,5 +37,5 @@ KvResBufPtr KvDbParametrizedSFilter::conditions() const {
 }
 
 bool KvDbParametrizedSFilter::accept(const KvDbObjectId& entity) const {
-  return SelectionFiltering(this, m_pDatabase).accepts(entity);
+  return KvSelectionFiltering(this, m_pDatabase).accepts(entity);
 }

@@ -20,7 +20,7 @@ namespace {
 
 class Iterator : public KvDbSelectionSetIterator {
 public:
-  explicit Iterator(std::shared_ptr<const SelectedEntities> selected)
+  explicit Iterator(std::shared_ptr<const KvSelectedEntities> selected)
       : m_pSelected(std::move(selected)), m_ids(m_pSelected->ids()) {}
   KvDbStub* id() const override { return done() ? KvDbObjectId() : m_ids[m_place]; }
   KvDbSelectionMethodPtr method() const override { return m_pSelected->method(id()); }
@@ -32,7 +32,7 @@ public:
   }
 
 private:
-  const std::shared_ptr<const SelectedEntities> m_pSelected;
+  const std::shared_ptr<const KvSelectedEntities> m_pSelected;
   const KvDbObjectIdArray m_ids;
   KvUInt32 m_place = 0;
 };
@@ -50,7 +50,7 @@ KvDbSelectionSetIteratorPtr iteratorOver(const KvSelectionSet* other) {
 
 KvDbSelectionSetImpl::KvDbSelectionSetImpl(const KvDbDatabase* database)
     : m_pDatabase(const_cast<KvDbDatabase*>(database)), m_pLife(KvDbDrawingScales::of(database).weakPointer()),
-      m_pSelected(std::make_shared<SelectedEntities>()) {}
+      m_pSelected(std::make_shared<KvSelectedEntities>()) {}
 
 KvRxObject* KvDbSelectionSetImpl::baseDatabase() const { return database(); }
 
@@ -58,8 +58,8 @@ KvSmartPtr<KvSelectionSetIterator> KvDbSelectionSetImpl::newIterator() const {
   return KvRxObjectImpl<Iterator, KvSelectionSetIterator>::createObject(m_pSelected);
 }
 
-SelectedEntities& KvDbSelectionSetImpl::own() {
-  if (m_pSelected.use_count() > 1) m_pSelected = std::make_shared<SelectedEntities>(*m_pSelected);
+KvSelectedEntities& KvDbSelectionSetImpl::own() {
+  if (m_pSelected.use_count() > 1) m_pSelected = std::make_shared<KvSelectedEntities>(*m_pSelected);
   return *m_pSelected;
 }
 
@@ -74,7 +74,7 @@ void KvDbSelectionSetImpl::append(const KvDbBaseFullSubentPath& part, const KvDb
 }
 
 void KvDbSelectionSetImpl::append(const KvDbObjectIdArray& entities, const KvDbSelectionMethod* method) {
-  SelectedEntities& selected = own();
+  KvSelectedEntities& selected = own();
   selected.reserve(selected.numEntities() + entities.size());
   for (const KvDbObjectId& objId : entities) {
     KV_ASSERT(!objId.isNull());

@@ -35,12 +35,12 @@ public:
   void remove(KvDbStub* entity) override;
   void remove(const KvDbBaseFullSubentPath& part) override;
   void remove(const KvDbObjectIdArray& entities) override;
-  void clear() override { m_pSelected = std::make_shared<SelectedEntities>(); }
+  void clear() override { m_pSelected = std::make_shared<KvSelectedEntities>(); }
 
 private:
-  SelectedEntities& own(); // copies the contents if an iterator or another set needs them unchanged
+  KvSelectedEntities& own(); // copies the contents if an iterator or another set needs them unchanged
 
   KvDbDatabase* const m_pDatabase;
   const std::weak_ptr<KvDbDrawingScales> m_pLife; // expires with the drawing
-  std::shared_ptr<SelectedEntities> m_pSelected;
+  std::shared_ptr<KvSelectedEntities> m_pSelected;
 };

@@ -13,7 +13,7 @@ KvDbObjectId kvdbSpaceShownIn(const KvDbObject* viewport) {
   return showsPaper ? onPaper->ownerId() : viewport->database()->getModelSpaceId();
 }
 
-MemoryGsView::MemoryGsView(KvDbDatabase* database, const KvDbObject* viewport) {
+KvMemoryGsView::KvMemoryGsView(KvDbDatabase* database, const KvDbObject* viewport) {
   constexpr KvInt32 kWidth = 1280, kHeight = 1024;
   if (!database) throw KvError(eNoDatabase);
   m_pModule = kvrxDynamicLinker()->loadModule(L"QX_Gs.dll", false);

@@ -1,4 +1,4 @@
-// MemoryGsView: a graphics view without a device that shows what a viewport shows.
+// KvMemoryGsView: a graphics view without a device that shows what a viewport shows.
 #pragma once
 
 #include "DbViewport.h"
@@ -6,10 +6,10 @@
 #include "Gs/KvGsViewImpl.h"
 #include "KvRxModule.h"
 
-class MemoryGsView {
+class KvMemoryGsView {
 public:
   // `viewport` is a KvDbViewport or a KvDbViewportTableRecord. Throws eNoDatabase if `database` is null.
-  MemoryGsView(KvDbDatabase* database, const KvDbObject* viewport);
+  KvMemoryGsView(KvDbDatabase* database, const KvDbObject* viewport);
   KvGsView* view() const { return m_pView; }
 
 private: // destroyed in reverse order

@@ -18,7 +18,7 @@ static KvDbObjectIdArray spacesOf(const KvDbDatabase* database) {
 
 KvDbSelectionSetPtr KvDbSelectionSet::select(const KvDbDatabase* database, const KvRxObject* filter) {
   const KvDbSelectionSetPtr selected = createObject(database);
-  SelectionFiltering filtering(filter, database);
+  KvSelectionFiltering filtering(filter, database);
   KvDbObjectIdArray accepted;
   for (const KvDbObjectId& space : spacesOf(database)) {
     if (!filtering.mayAcceptIn(space == database->getModelSpaceId())) continue;

@@ -88,8 +88,8 @@ KvDbObjectIdArray viewportsOn(const KvDbObjectId& paper) { // the first one show
   return layout.isNull() ? KvDbObjectIdArray() : layout->getViewportArray();
 }
 
-SelectionReactor::ViewportsOfClipEntities clippedViewportsOn(const KvDbObjectId& paper) {
-  SelectionReactor::ViewportsOfClipEntities found;
+KvSelectionReactor::ViewportsOfClipEntities clippedViewportsOn(const KvDbObjectId& paper) {
+  KvSelectionReactor::ViewportsOfClipEntities found;
   const KvDbObjectIdArray viewports = viewportsOn(paper);
   for (const KvDbObjectId& id : viewports)
     if (const KvDbViewportPtr viewport = KvDbViewport::cast(id.openObject());
@@ -121,8 +121,9 @@ public:
   void pickIn(KvGsView& view, const KvDbObjectId& space, KvDbSelectionSet* selected) {
     const bool selectsViewports = m_subentityMode == KvDbSelectionSet::kWholeEntities && isPaper(space);
     const auto clippedViewports =
-        selectsViewports ? clippedViewportsOn(space) : SelectionReactor::ViewportsOfClipEntities();
-    SelectionReactor reactor(selected, space, m_filtering, m_pMethod, m_subentityMode, m_place.last, clippedViewports);
+        selectsViewports ? clippedViewportsOn(space) : KvSelectionReactor::ViewportsOfClipEntities();
+    KvSelectionReactor reactor(selected, space, m_filtering, m_pMethod, m_subentityMode, m_place.last,
+                               clippedViewports);
     const int count = static_cast<int>(m_place.points.size());
     if (const KvGsViewImplPtr exact = KvGsViewImpl::cast(&view); !exact.isNull())
       return exact->select(m_place.points.data(), count, &reactor, m_place.mode);
@@ -140,7 +141,7 @@ public:
       if (viewport.isNull() || !viewport->isOn()) continue;
       kvdbPlaceOnPaper(*frame, viewport, view.worldToDeviceMatrix());
       if (!frame->pointInView(middleOf(m_place))) continue;
-      MemoryGsView shown(viewport->database(), viewport);
+      KvMemoryGsView shown(viewport->database(), viewport);
       kvdbPlaceOnPaper(*shown.view(), viewport, view.worldToDeviceMatrix());
       const KvDbSelectionSetPtr seen = KvDbSelectionSet::createObject(viewport->database());
       pickIn(*shown.view(), kvdbSpaceShownIn(viewport), seen);
@@ -154,7 +155,7 @@ private:
   const KvDbVisualSelection* const m_pMethod;
   const Place& m_place;
   const KvUInt32 m_subentityMode;
-  SelectionFiltering m_filtering;
+  KvSelectionFiltering m_filtering;
 };
 
 } // namespace
@@ -164,7 +165,7 @@ KvDbSelectionSetPtr KvDbSelectionSet::select(const KvDbObjectId& viewportId, int
   const KvDbObjectPtr viewport = viewportId.safeOpenObject();
   KvDbDatabase* const database = viewport->database();
   KvGsView* view = KvDbAbstractViewportDataPtr(viewport)->gsView(viewport);
-  std::optional<MemoryGsView> inMemory;
+  std::optional<KvMemoryGsView> inMemory;
   if (!view || viewport->isModified()) view = inMemory.emplace(database, viewport).view();
 
   const Points picked(points, points + std::max(numPoints, 0));

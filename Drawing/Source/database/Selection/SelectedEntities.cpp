@@ -7,50 +7,50 @@ static KvDbStub* entityOf(const KvDbFullSubentPath& part) { // the outermost one
   return ids.isEmpty() ? KvDbObjectId() : ids.first();
 }
 
-size_t SelectedEntities::PathHash::operator()(const KvDbFullSubentPath& path) const {
+size_t KvSelectedEntities::PathHash::operator()(const KvDbFullSubentPath& path) const {
   const KvDbSubentId part = path.subentId();
   size_t hash = static_cast<size_t>(part.index()) * 31 + static_cast<size_t>(part.type());
   for (const KvDbObjectId& id : path.objectIds()) hash = hash * 31 + std::hash<KvDbStub*>()(id);
   return hash;
 }
 
-SelectedEntities::Parts& SelectedEntities::Pick::ownParts() {
+KvSelectedEntities::Parts& KvSelectedEntities::Pick::ownParts() {
   if (!parts || parts.use_count() > 1) parts = parts ? std::make_shared<Parts>(*parts) : std::make_shared<Parts>();
   return *parts;
 }
 
-const SelectedEntities::Pick* SelectedEntities::pickOf(const KvDbFullSubentPath& part) const {
+const KvSelectedEntities::Pick* KvSelectedEntities::pickOf(const KvDbFullSubentPath& part) const {
   if (const Entity* entity = m_entities.find(entityOf(part)))
     for (const Pick& pick : entity->picks)
       if (pick.has(part)) return &pick;
   return nullptr;
 }
 
-size_t SelectedEntities::numPicks() const {
+size_t KvSelectedEntities::numPicks() const {
   size_t sum = 0;
   for (const KvDbObjectId& id : ids()) sum += std::max<size_t>(m_entities.find(id)->picks.size(), 1);
   return sum;
 }
 
-size_t SelectedEntities::numParts(KvDbStub* entity) const {
+size_t KvSelectedEntities::numParts(KvDbStub* entity) const {
   size_t sum = 0;
   if (const Entity* selected = m_entities.find(entity))
     for (const Pick& pick : selected->picks) sum += pick.numParts();
   return sum;
 }
 
-KvDbSelectionMethodPtr SelectedEntities::method(KvDbStub* entity) const {
+KvDbSelectionMethodPtr KvSelectedEntities::method(KvDbStub* entity) const {
   const Entity* selected = m_entities.find(entity);
   if (!selected) return nullptr;
   return selected->picks.empty() ? selected->method : selected->picks.front().method;
 }
 
-KvDbSelectionMethodPtr SelectedEntities::method(const KvDbFullSubentPath& part) const {
+KvDbSelectionMethodPtr KvSelectedEntities::method(const KvDbFullSubentPath& part) const {
   const Pick* pick = pickOf(part);
   return pick ? pick->method : nullptr;
 }
 
-bool SelectedEntities::getPart(KvDbStub* entity, size_t index, KvDbBaseFullSubentPath& part) const {
+bool KvSelectedEntities::getPart(KvDbStub* entity, size_t index, KvDbBaseFullSubentPath& part) const {
   const Entity* selected = m_entities.find(entity);
   if (!selected) return false;
   for (const Pick& pick : selected->picks) {
@@ -63,11 +63,11 @@ bool SelectedEntities::getPart(KvDbStub* entity, size_t index, KvDbBaseFullSuben
   return false;
 }
 
-void SelectedEntities::append(KvDbStub* entity, const KvDbSelectionMethod* method) {
+void KvSelectedEntities::append(KvDbStub* entity, const KvDbSelectionMethod* method) {
   m_entities.add(entity, {method, {}});
 }
 
-void SelectedEntities::append(const KvDbFullSubentPath& part, const KvDbSelectionMethod* method) {
+void KvSelectedEntities::append(const KvDbFullSubentPath& part, const KvDbSelectionMethod* method) {
   KvDbStub* entity = entityOf(part);
   if (!entity || contains(part)) return;
   Pick added{method, nullptr};
@@ -83,7 +83,7 @@ void SelectedEntities::append(const KvDbFullSubentPath& part, const KvDbSelectio
     same->ownParts().add(part, {});
 }
 
-void SelectedEntities::remove(const KvDbFullSubentPath& part) {
+void KvSelectedEntities::remove(const KvDbFullSubentPath& part) {
   if (!contains(part)) return;
   KvDbStub* entity = entityOf(part);
   std::vector<Pick>& picks = m_entities.find(entity)->picks;

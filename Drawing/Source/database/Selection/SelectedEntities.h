@@ -1,4 +1,4 @@
-// SelectedEntities: the contents of a selection set.
+// KvSelectedEntities: the contents of a selection set.
 #pragma once
 
 #include "DbRoot/KvSelectionSet.h"
@@ -10,7 +10,7 @@
 
 using KvDbSelectionMethodPtr = KvSmartPtr<KvDbSelectionMethod>;
 
-class SelectedEntities {
+class KvSelectedEntities {
 public:
   // --- reading
   const KvDbObjectIdArray& ids() const { return m_entities.inOrder(); }

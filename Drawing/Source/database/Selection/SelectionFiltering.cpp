@@ -32,7 +32,7 @@ bool isOfType(const KvRxClass* cls, const KvString& type) {
 
 } // namespace
 
-SelectionFiltering::SelectionFiltering(const KvRxObject* filter, const KvDbDatabase* database) {
+KvSelectionFiltering::KvSelectionFiltering(const KvRxObject* filter, const KvDbDatabase* database) {
   if (const KvResBufPtr conditions = KvResBuf::cast(filter); !conditions.isNull())
     m_pFilter = KvDbParametrizedSF::createObject(conditions, database);
   else
@@ -50,14 +50,14 @@ SelectionFiltering::SelectionFiltering(const KvRxObject* filter, const KvDbDatab
     if (item->restype() == 67) (item->getInt16() == 1 ? m_isPaperOnly : m_isModelOnly) = true;
 }
 
-bool SelectionFiltering::accepts(const KvDbObjectId& id) {
+bool KvSelectionFiltering::accepts(const KvDbObjectId& id) {
   if (m_pFilter.isNull()) return true;
   if (!m_pParametrized) return m_pFilter->accept(id);
   const KvDbEntityPtr entity = id.safeOpenObject();
   return m_isSimple ? acceptsSimply(*entity) : acceptsByDxfData(*entity);
 }
 
-bool SelectionFiltering::acceptsSimply(const KvDbEntity& entity) {
+bool KvSelectionFiltering::acceptsSimply(const KvDbEntity& entity) {
   const std::vector<KvResBufPtr>& items = m_pParametrized->items();
   for (size_t i = 0; i < items.size(); ++i) {
     const KvResBuf& item = *items[i];
@@ -129,7 +129,7 @@ bool hasDataOf(const KvDbEntity& entity, const KvString& application) {
 
 } // namespace
 
-bool SelectionFiltering::acceptsByDxfData(const KvDbEntity& entity) {
+bool KvSelectionFiltering::acceptsByDxfData(const KvDbEntity& entity) {
   const KvResBufPtr groups = m_pFiles->entityDxfData(entity);
   KvFilterGroups result;
   KvFilterOperator op = kOpEqual;

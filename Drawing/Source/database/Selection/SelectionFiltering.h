@@ -1,4 +1,4 @@
-// SelectionFiltering: applies a filter to all candidates of one selection.
+// KvSelectionFiltering: applies a filter to all candidates of one selection.
 #pragma once
 
 #include "DbEntity.h"
@@ -9,11 +9,11 @@
 class KvDbIOModule;
 class KvDbParametrizedSFilter;
 
-class SelectionFiltering {
+class KvSelectionFiltering {
 public:
   // `filter` is a KvDbSelectionFilter, the conditions of one, or null. Throws KvError_NotThatKindOfClass for any
   // other object. The filter must not change meanwhile.
-  SelectionFiltering(const KvRxObject* filter, const KvDbDatabase* database);
+  KvSelectionFiltering(const KvRxObject* filter, const KvDbDatabase* database);
   bool accepts(const KvDbObjectId& entity);
   bool mayAcceptIn(bool modelSpace) const { return modelSpace ? !m_isPaperOnly : !m_isModelOnly; }
 

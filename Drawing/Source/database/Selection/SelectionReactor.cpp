@@ -42,7 +42,7 @@ KvDbFullSubentPathArray partsOfReference(const KvDbObjectIdArray& ids, int marke
 
 } // namespace
 
-KvUInt32 SelectionReactor::selected(const KvGiPathNode& picked, const KvGiViewport& viewport) {
+KvUInt32 KvSelectionReactor::selected(const KvGiPathNode& picked, const KvGiViewport& viewport) {
   const bool wantsParts = m_subentityMode & KvDbSelectionSet::kPickedParts;
   const bool wantsContainers = m_subentityMode & KvDbSelectionSet::kWithContainers;
   if (!wantsParts && !wantsContainers) return kUseDrawable;
@@ -59,8 +59,8 @@ KvUInt32 SelectionReactor::selected(const KvGiPathNode& picked, const KvGiViewpo
 }
 
 // Completes the path with the containers, which are given from the inside to the outside.
-void SelectionReactor::append(KvDbFullSubentPath part, const KvDbObjectIdArray& containers,
-                              const KvDbSelectionMethod* method) {
+void KvSelectionReactor::append(KvDbFullSubentPath part, const KvDbObjectIdArray& containers,
+                                const KvDbSelectionMethod* method) {
   if (m_subentityMode & KvDbSelectionSet::kWithContainers) {
     KvDbObjectIdArray& path = part.objectIds();
     const auto first = path.isEmpty() ? containers.begin() : std::find(containers.begin(), containers.end(), path[0]);
@@ -70,7 +70,7 @@ void SelectionReactor::append(KvDbFullSubentPath part, const KvDbObjectIdArray& 
   m_pSelected->append(part, method);
 }
 
-bool SelectionReactor::selected(const KvGiDrawableDesc& picked) {
+bool KvSelectionReactor::selected(const KvGiDrawableDesc& picked) {
   if (!picked.parent) return false;
   const bool isWindow =
       m_pMethod->mode() == KvDbVisualSelection::kWindow || m_pMethod->mode() == KvDbVisualSelection::kWPoly;
@@ -87,7 +87,7 @@ bool SelectionReactor::selected(const KvGiDrawableDesc& picked) {
   return true;
 }
 
-bool SelectionReactor::appendIfAccepted(const KvDbObjectId& entity) {
+bool KvSelectionReactor::appendIfAccepted(const KvDbObjectId& entity) {
   if (!m_filtering.accepts(entity)) return false;
   m_pSelected->append(entity, m_pMethod);
   return true;

@@ -1,4 +1,4 @@
-// SelectionReactor: adds what a graphics view reports to a selection set.
+// KvSelectionReactor: adds what a graphics view reports to a selection set.
 #pragma once
 
 #include "DbSelectionSet.h"
@@ -6,14 +6,14 @@
 #include "SelectionFiltering.h"
 #include <map>
 
-class SelectionReactor : public KvGsSelectionReactor {
+class KvSelectionReactor : public KvGsSelectionReactor {
 public:
   // The viewports that are clipped by an entity, by the id of that entity. They are selected together with it.
   using ViewportsOfClipEntities = std::map<KvDbStub*, KvDbObjectId>;
 
-  SelectionReactor(KvDbSelectionSet* selected, const KvDbObjectId& space, SelectionFiltering& filtering,
-                   const KvDbVisualSelection* method, KvUInt32 subentityMode, const KvGePoint3d& pick,
-                   const ViewportsOfClipEntities& clippedViewports)
+  KvSelectionReactor(KvDbSelectionSet* selected, const KvDbObjectId& space, KvSelectionFiltering& filtering,
+                     const KvDbVisualSelection* method, KvUInt32 subentityMode, const KvGePoint3d& pick,
+                     const ViewportsOfClipEntities& clippedViewports)
       : m_pSelected(selected), m_space(space), m_filtering(filtering), m_pMethod(method),
         m_isClick(method->mode() == KvDbVisualSelection::kPoint), m_subentityMode(subentityMode), m_pick(pick),
         m_clippedViewports(clippedViewports) {}
@@ -27,7 +27,7 @@ private:
 
   KvDbSelectionSet* const m_pSelected;
   const KvDbObjectId m_space;
-  SelectionFiltering& m_filtering;
+  KvSelectionFiltering& m_filtering;
   const KvDbVisualSelection* const m_pMethod;
   const bool m_isClick;
   const KvUInt32 m_subentityMode;

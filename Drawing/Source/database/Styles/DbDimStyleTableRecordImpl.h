@@ -6,12 +6,12 @@
 #include "DimensionInfo.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
 
-class DwgFields;
+class KvDwgFields;
 
 class KvDbDimStyleTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvDimensionInfo {
 public:
   int dxfHandleCode() const override { return 105; } // in old files, 5 is the code of an arrowhead
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
   // Values that a version does not support are stored in the round-trip record.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
@@ -19,7 +19,7 @@ public:
 
   bool isAnnotative() const override { return isAnnotativeByXdata(); }
 
-  void fileFields(DwgFields file);
+  void fileFields(KvDwgFields file);
   void dxfOutValues(KvDbDxfFiler* filer) const;
   bool dxfInValue(KvDbDxfFiler* filer, int code); // returns false if no variable has this code
 };

@@ -3,7 +3,7 @@
 #include "Objects/ObjectAudit.h"
 #include <cmath>
 
-void KvDbLinetypeTableRecordImpl::audit(ObjectAudit& audit) {
+void KvDbLinetypeTableRecordImpl::audit(KvObjectAudit& audit) {
   constexpr int kAllDashFlags = 15;
   KvDbSymbolTableRecordImpl::audit(audit);
   if (dashes().size() != 1) {

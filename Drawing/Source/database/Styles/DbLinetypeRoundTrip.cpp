@@ -14,11 +14,11 @@ void writeDashNumbers(KvDbObject* linetype, const std::vector<KvUInt32>& numbers
   KvBinaryData bytes;
   for (const KvUInt32 number : numbers)
     for (int shift = 0; shift < 32; shift += 8) bytes.append(static_cast<KvUInt8>(number >> shift));
-  RoundTripWriter(linetype).key(kUprightKey).value(310, bytes).append();
+  KvRoundTripWriter(linetype).key(kUprightKey).value(310, bytes).append();
 }
 
 std::vector<KvUInt32> takeDashNumbers(KvDbObject* linetype) {
-  RoundTripReader in(linetype);
+  KvRoundTripReader in(linetype);
   KvBinaryData bytes;
   if (!in.group(kUprightKey, 310, bytes)) return {};
   in.finish();

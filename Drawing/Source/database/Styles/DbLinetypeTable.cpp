@@ -101,10 +101,10 @@ KvDbObjectId addLinetype(KvDbSymbolTable* table, const KvString& name, const KvS
 
 // A special linetype may be in the list of records, or in the place of the other one. A new one is created only if no
 // linetype has its name.
-void KvDbLinetypeTableImpl::auditSpecialLinetypes(StandardRecordAudit& audit) {
+void KvDbLinetypeTableImpl::auditSpecialLinetypes(KvStandardRecordAudit& audit) {
   constexpr KvMessage kWrongName[] = {msgByBlockLinetypeName, msgByLayerLinetypeName},
                       kMissing[] = {msgByBlockLinetypeMissing, msgByLayerLinetypeMissing};
-  std::vector<ObjectAudit::Fault> faults;
+  std::vector<KvObjectAudit::Fault> faults;
   KvDbObjectId found[kNotSpecial], displaced[kNotSpecial];
   for (const Special place : kSpecials) {
     const KvDbLinetypeTableRecordPtr record = KvDbLinetypeTableRecord::cast(special(place).openObject());
@@ -141,12 +141,12 @@ void KvDbLinetypeTableImpl::auditSpecialLinetypes(StandardRecordAudit& audit) {
 }
 
 void KvDbLinetypeTableImpl::addSpecialLinetypes() {
-  StandardRecordAudit audit(objectId(), nullptr);
+  KvStandardRecordAudit audit(objectId(), nullptr);
   auditSpecialLinetypes(audit);
 }
 
 void KvDbLinetypeTableImpl::auditStandardLinetypes(KvDbAuditInfo* auditInfo) {
-  StandardRecordAudit audit(objectId(), auditInfo);
+  KvStandardRecordAudit audit(objectId(), auditInfo);
   auditSpecialLinetypes(audit);
   if (!audit.table()->has(linetypeContinuousNameStr))
     audit.repairMissing(audit.text(msgRecordMissing, KvString(linetypeContinuousNameStr)),

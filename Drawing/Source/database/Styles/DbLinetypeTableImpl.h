@@ -4,7 +4,7 @@
 #include "Tables/DbSymbolTableImpl.h"
 
 class KvDbAuditInfo;
-class StandardRecordAudit;
+class KvStandardRecordAudit;
 
 class KvDbLinetypeTableImpl : public KvDbSymbolTableImpl {
 public:
@@ -34,6 +34,6 @@ public:
   void addSpecialLinetypes(); // only ByBlock and ByLayer
 
 private:
-  void auditSpecialLinetypes(StandardRecordAudit& audit);
+  void auditSpecialLinetypes(KvStandardRecordAudit& audit);
   KvDbHardOwnershipId m_special[kNotSpecial];
 };

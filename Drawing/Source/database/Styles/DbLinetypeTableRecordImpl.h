@@ -13,7 +13,7 @@ public:
   // Throws eInvalidInput if a standard linetype would get another name, except for upper and lower case.
   void setName(const KvString& name) override;
 
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
   void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) override; // also of the shape files of its dashes
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,

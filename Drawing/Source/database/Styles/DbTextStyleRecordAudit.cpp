@@ -4,7 +4,7 @@
 #include "Objects/ObjectAudit.h"
 #include <cmath>
 
-void KvDbTextStyleTableRecordImpl::audit(ObjectAudit& audit) {
+void KvDbTextStyleTableRecordImpl::audit(KvObjectAudit& audit) {
   constexpr double kNarrowest = 0.01, kWidest = 100;
   KvDbSymbolTableRecordImpl::audit(audit);
   if (isShapeFile() && getName().iCompare(standardStr) == 0 && // texts need this style
@@ -26,6 +26,6 @@ void KvDbTextStyleTableRecordImpl::audit(ObjectAudit& audit) {
 }
 
 // A shape file of an xref has no name, and its block may be unknown.
-void KvDbTextStyleTableRecordImpl::verifyXrefDependence(ObjectAudit& audit) {
+void KvDbTextStyleTableRecordImpl::verifyXrefDependence(KvObjectAudit& audit) {
   if (!isShapeFile()) KvDbSymbolTableRecordImpl::verifyXrefDependence(audit);
 }

@@ -48,7 +48,7 @@ KvDbObjectId KvDbTextStyleTable::add(KvDbSymbolTableRecord* record) {
 }
 
 void KvDbTextStyleTableImpl::auditStandardStyle(KvDbAuditInfo* auditInfo) {
-  StandardRecordAudit audit(objectId(), auditInfo);
+  KvStandardRecordAudit audit(objectId(), auditInfo);
   if (audit.table()->has(standardStr)) return;
   audit.repairMissing(audit.text(msgStandardTextStyleMissing), [&] {
     const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::createObject();

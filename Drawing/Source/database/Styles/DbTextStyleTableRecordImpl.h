@@ -35,8 +35,8 @@ public:
   void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) override;
   bool isAnnotative() const override { return isAnnotativeByXdata(); }
 
-  void audit(ObjectAudit& audit) override;
-  void verifyXrefDependence(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
+  void verifyXrefDependence(KvObjectAudit& audit) override;
 
   double m_priorSize = 0.2;
 };

@@ -160,7 +160,7 @@ void checkOverride(int code, const KvResBuf& value, KvDbDatabase* database) {
 }
 
 // Returns false if the group must be removed.
-bool auditPairs(ListedItems& items, ObjectAudit& audit) {
+bool auditPairs(ListedItems& items, KvObjectAudit& audit) {
   KvDbDatabase* const database = audit.object()->database();
   const auto reportUnreadable = [&] { return audit.reportInvalid(audit.text(msgDimOverrides), msgRemoved); };
   for (; items.code() == kShortItem; items.next()) {
@@ -251,7 +251,7 @@ void KvDimensionInfo::auditDimOverrides(KvDbAuditInfo* auditInfo, KvDbObjectId o
   const KvResBufPtr list = acadDataOf(object);
   ListedItems items(list), key(list);
   if (!findDimVarGroup(items, &key)) return;
-  ObjectAudit audit(object, auditInfo);
+  KvObjectAudit audit(object, auditInfo);
   if (!auditPairs(items, audit)) {
     while (!atEndOfGroup(items)) items.next();
     key.before()->setNext(items.code() == kNoItem ? nullptr : items.item()->next());

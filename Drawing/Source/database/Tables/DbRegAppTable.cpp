@@ -20,7 +20,7 @@ KV_DB_DEFINE_OBJECT(KvDbRegAppTable, KvDbSymbolTable);
 
 // Other programs expect "ACAD" to be the first record.
 void KvDbRegAppTableImpl::auditAcadRegApp(KvDbAuditInfo* auditInfo) {
-  StandardRecordAudit audit(objectId(), auditInfo);
+  KvStandardRecordAudit audit(objectId(), auditInfo);
   if (!audit.table()->has(regAppAcadName))
     audit.repairMissing(audit.text(msgAcadAppMissing), [&] { database()->newRegApp(regAppAcadName); });
   audit.keepFirst(audit.table()->getAt(regAppAcadName), msgAcadAppPosition);

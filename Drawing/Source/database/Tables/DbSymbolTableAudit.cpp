@@ -10,13 +10,13 @@
 #include <set>
 #include <unordered_set>
 
-void KvDbSymbolTableImpl::audit(ObjectAudit& audit) {
+void KvDbSymbolTableImpl::audit(KvObjectAudit& audit) {
   KvDbObjectImpl::audit(audit);
   auditItems(audit);
   if (needNameUnicity(nullptr)) auditUniqueNames(audit);
 }
 
-void KvDbSymbolTableImpl::auditItems(ObjectAudit& audit) {
+void KvDbSymbolTableImpl::auditItems(KvObjectAudit& audit) {
   std::unordered_set<KvDbStub*> met;
   for (const KvDbObjectId id : leadingRecords()) auditOwner(audit, id);
   for (size_t i = 0; i < m_items.size(); ++i) {
@@ -35,7 +35,7 @@ void KvDbSymbolTableImpl::auditItems(ObjectAudit& audit) {
   }
 }
 
-void KvDbSymbolTableImpl::auditOwner(ObjectAudit& audit, const KvDbObjectId& record) {
+void KvDbSymbolTableImpl::auditOwner(KvObjectAudit& audit, const KvDbObjectId& record) {
   if (record.isErased() || record->ownerId() == objectId() || record.database() != database()) return;
   if (!isValidRecordClass(record.objectClass()) || !isOfDrawing()) return;
   audit.repairEntry(audit.text(msgDoesNotBelongHere, kvDbGetObjectIdName(record)), msgCorrected,
@@ -43,7 +43,7 @@ void KvDbSymbolTableImpl::auditOwner(ObjectAudit& audit, const KvDbObjectId& rec
 }
 
 // The record that was added first keeps the name.
-void KvDbSymbolTableImpl::auditUniqueNames(ObjectAudit& audit) const {
+void KvDbSymbolTableImpl::auditUniqueNames(KvObjectAudit& audit) const {
   std::set<KvString, KvString::lessnocase> met;
   for (const KvDbObjectId& id : std::vector(m_items)) {
     if (id.isErased() || id.database() != database()) continue;
@@ -51,7 +51,7 @@ void KvDbSymbolTableImpl::auditUniqueNames(ObjectAudit& audit) const {
     if (record.isNull() || !needNameUnicity(record)) continue;
     const KvString name = record->getName();
     if (name.isEmpty() || name[0] == L'*' || met.insert(name).second) continue;
-    ObjectAudit recordAudit(id, audit.info());
+    KvObjectAudit recordAudit(id, audit.info());
     const KvString unique = kvDbGenerateName(id, database()->appServices());
     recordAudit.repair(audit.text(msgNameInUse, name), audit.text(msgIsInvalid), unique,
                        [&] { implOf<KvDbSymbolTableRecordImpl>(record)->setName(unique); });

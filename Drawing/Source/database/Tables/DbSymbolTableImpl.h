@@ -64,7 +64,7 @@ public:
   }
 
   // Checks the list of records, and that names are unique. Each record checks its own name.
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
 
   bool isOfDrawing() const; // false for a further table, as damaged drawings may contain
   // DXF files have no place for further tables.
@@ -86,9 +86,9 @@ private:
   KvUInt32 reserve(const KvString& name);
   void removeRecord(KvDbSymbolTable* table, const KvDbObjectId& id);
   void clearItem(size_t position);
-  void auditItems(ObjectAudit& audit);
-  void auditOwner(ObjectAudit& audit, const KvDbObjectId& record);
-  void auditUniqueNames(ObjectAudit& audit) const;
+  void auditItems(KvObjectAudit& audit);
+  void auditOwner(KvObjectAudit& audit, const KvDbObjectId& record);
+  void auditUniqueNames(KvObjectAudit& audit) const;
   static void wrUndo(KvDbSymbolTable* table, UndoCode code, const KvDbObjectId& id);
 
   std::vector<KvDbObjectId> m_items;

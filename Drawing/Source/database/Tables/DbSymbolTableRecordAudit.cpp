@@ -7,7 +7,7 @@
 #include "Objects/ObjectAudit.h"
 #include "OwnerListing.h"
 
-void KvDbSymbolTableRecordImpl::audit(ObjectAudit& audit) {
+void KvDbSymbolTableRecordImpl::audit(KvObjectAudit& audit) {
   KvDbObjectImpl::audit(audit);
   verifyXrefDependence(audit);
   verifyName(audit);
@@ -15,7 +15,7 @@ void KvDbSymbolTableRecordImpl::audit(ObjectAudit& audit) {
 }
 
 // Files would not contain a record that its table does not list.
-void KvDbSymbolTableRecordImpl::auditListing(ObjectAudit& audit) {
+void KvDbSymbolTableRecordImpl::auditListing(KvObjectAudit& audit) {
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(ownerId().openObject());
   if (table.isNull() || kvdbIsListedIn(table, objectId()) ||
       !implOf<KvDbSymbolTableImpl>(table)->isValidRecordClass(getObject()->isA()))
@@ -27,7 +27,7 @@ void KvDbSymbolTableRecordImpl::auditListing(ObjectAudit& audit) {
   });
 }
 
-void KvDbSymbolTableRecordImpl::verifyName(ObjectAudit& audit) {
+void KvDbSymbolTableRecordImpl::verifyName(KvObjectAudit& audit) {
   const KvString name = getName();
   if (name.isEmpty() && !needsName()) return;
   const int wrong = name.isEmpty() ? 0 : verifyName(name, false);

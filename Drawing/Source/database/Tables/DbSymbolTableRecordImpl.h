@@ -62,10 +62,10 @@ public:
   bool hasXData(KvDb::DwgVersion version, int filerType) const override;
 
   // --- audit
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
   // The flag, the block and the name "block|record" must agree about whether the record depends on an xref.
-  virtual void verifyXrefDependence(ObjectAudit& audit);
-  virtual void verifyName(ObjectAudit& audit);
+  virtual void verifyXrefDependence(KvObjectAudit& audit);
+  virtual void verifyName(KvObjectAudit& audit);
 
   // --- conversion. Up to AC1014, a name has at most 31 characters, and only capital letters.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
@@ -81,7 +81,7 @@ protected:
   void dropStandardsExemption(KvDb::SaveType type, KvDb::DwgVersion version); // old DXF files do not support it
 
 private:
-  void auditListing(ObjectAudit& audit);
+  void auditListing(KvObjectAudit& audit);
   KvString shortenedName(const KvString& name) const;
   void restoreLongName();
   KvDbSymbolTableImpl* owningTable() const; // null if the owner is not a table in memory

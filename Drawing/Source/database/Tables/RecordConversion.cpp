@@ -95,7 +95,7 @@ void KvDbSymbolTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveT
     setName(name);
   }
   if (type == KvDb::kDwg && version > KvDb::vAC12 && kvdbSavesRoundTrip(object))
-    RoundTripWriter(object).key(L"EXTNAMES").value(1, name).value(2, longName).prepend();
+    KvRoundTripWriter(object).key(L"EXTNAMES").value(1, name).value(2, longName).prepend();
 }
 
 void KvDbSymbolTableRecordImpl::dropStandardsExemption(KvDb::SaveType type, KvDb::DwgVersion version) {
@@ -121,7 +121,7 @@ void KvDbSymbolTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveTyp
 }
 
 void KvDbSymbolTableRecordImpl::restoreLongName() {
-  RoundTripReader in(getObject());
+  KvRoundTripReader in(getObject());
   if (!in.key(L"EXTNAMES")) return;
   KvString shortName, longName;
   if (!in.value(1, shortName) || !in.value(2, longName)) {

@@ -2,7 +2,7 @@
 
 #include "DbSymbolTableImpl.h"
 
-void StandardRecordAudit::keepFirst(const KvDbObjectId& record, KvMessage message) {
+void KvStandardRecordAudit::keepFirst(const KvDbObjectId& record, KvMessage message) {
   const long position = record.isNull() ? 0 : implOf<KvDbSymbolTableImpl>(table())->getIndexById(record);
   if (position <= 0) return;
   repair(text(message, position), text(msgMustBeInt, 0), text(msgSetToInt, 0),

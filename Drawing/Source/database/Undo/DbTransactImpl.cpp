@@ -316,27 +316,27 @@ bool KvDbDatabase::flushAllTransactedChanges() {
   if (impl->m_levels.empty() || impl->m_transactedObjects.empty()) return false;
   const KvDbDatabasePtr kept(this); // a reactor may release the database
   if (!impl->m_pChangesFlusher)
-    impl->m_pChangesFlusher = std::make_shared<TransChangesFlusher>(this, impl->m_transactedObjects);
+    impl->m_pChangesFlusher = std::make_shared<KvTransChangesFlusher>(this, impl->m_transactedObjects);
   return std::shared_ptr(impl->m_pChangesFlusher)->flush();
 }
 
-TransChangesFlusher::TransChangesFlusher(KvDbDatabase* database, const std::deque<KvDbObjectPtr>& objects)
+KvTransChangesFlusher::KvTransChangesFlusher(KvDbDatabase* database, const std::deque<KvDbObjectPtr>& objects)
     : m_pDatabase(database), m_queue(objects.begin(), objects.end()) {
   database->addReactor(this);
 }
 
-TransChangesFlusher::~TransChangesFlusher() { stop(); }
+KvTransChangesFlusher::~KvTransChangesFlusher() { stop(); }
 
-void TransChangesFlusher::stop() {
+void KvTransChangesFlusher::stop() {
   m_pDatabase->removeReactor(this);
   m_queue.clear();
 }
 
-void TransChangesFlusher::objectOpenedForModify(const KvDbDatabase*, const KvDbObject* object) {
+void KvTransChangesFlusher::objectOpenedForModify(const KvDbDatabase*, const KvDbObject* object) {
   if (object != m_pDatabase) m_queue.push_back(const_cast<KvDbObject*>(object));
 }
 
-bool TransChangesFlusher::flush() {
+bool KvTransChangesFlusher::flush() {
   if (m_queue.empty()) return false;
   const int level = m_pDatabase->numActiveTransactions(); // reactors may end or abort it
   while (!m_queue.empty() && m_pDatabase->numActiveTransactions() >= level) {

@@ -10,7 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
-class TransChangesFlusher;
+class KvTransChangesFlusher;
 
 class KvDbTransactImpl : public KvDbDatabaseState {
 public:
@@ -133,8 +133,8 @@ private:
   std::exception_ptr releaseAllTransacted();
   std::exception_ptr rollBack(KvInt64 from); // reverses everything recorded since; returns the first exception
   std::vector<Level> m_levels;
-  std::deque<KvDbObjectPtr> m_transactedObjects;          // newest first; the database itself never joins
-  std::shared_ptr<TransChangesFlusher> m_pChangesFlusher; // shared with a running flush
+  std::deque<KvDbObjectPtr> m_transactedObjects;            // newest first; the database itself never joins
+  std::shared_ptr<KvTransChangesFlusher> m_pChangesFlusher; // shared with a running flush
   std::vector<std::function<void()>>* m_pDelayedNotifications = nullptr;
   KvUInt32 m_outermostAborts = 0;
   using Displaced = std::unordered_map<KvDbStub*, std::vector<KvDbObjectPtr>>;

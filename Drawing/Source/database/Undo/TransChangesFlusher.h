@@ -1,14 +1,14 @@
-// TransChangesFlusher: sends the modification notifications of objects that a transaction still holds open.
+// KvTransChangesFlusher: sends the modification notifications of objects that a transaction still holds open.
 #pragma once
 
 #include "DbDatabase.h"
 #include "DbDatabaseReactor.h"
 #include <deque>
 
-class TransChangesFlusher : public KvStaticRxObject<KvDbDatabaseReactor> {
+class KvTransChangesFlusher : public KvStaticRxObject<KvDbDatabaseReactor> {
 public:
-  TransChangesFlusher(KvDbDatabase* database, const std::deque<KvDbObjectPtr>& objects);
-  ~TransChangesFlusher() override;
+  KvTransChangesFlusher(KvDbDatabase* database, const std::deque<KvDbObjectPtr>& objects);
+  ~KvTransChangesFlusher() override;
   void objectOpenedForModify(const KvDbDatabase* database, const KvDbObject* object) override;
   bool flush(); // returns false if there was nothing to send
   void stop();  // call it when the transaction has ended

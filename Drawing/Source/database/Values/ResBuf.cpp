@@ -16,13 +16,13 @@ KvError_InvalidResBuf::~KvError_InvalidResBuf() = default;
 
 namespace {
 
-constexpr mem_factory kRaw;
-constexpr factory_for<KvString> kText;
-constexpr factory_for<KvBinaryData> kBytes;
-constexpr factory_for<KvDbObjectId> kId;
-constexpr factory_for<KvRxObjectPtr> kObject;
-constexpr ptr_factory_for<KvGePoint3d> kPoint;
-constexpr ptr_factory_for<KvCmColor> kColor;
+constexpr KvMemFactory kRaw;
+constexpr KvFactoryFor<KvString> kText;
+constexpr KvFactoryFor<KvBinaryData> kBytes;
+constexpr KvFactoryFor<KvDbObjectId> kId;
+constexpr KvFactoryFor<KvRxObjectPtr> kObject;
+constexpr KvPtrFactoryFor<KvGePoint3d> kPoint;
+constexpr KvPtrFactoryFor<KvCmColor> kColor;
 
 bool holdsId(int restype) {
   return restype == KvResBuf::kRtEntName || restype == KvResBuf::kDxfEnd || restype == KvResBuf::kDxfFirstEntId;
@@ -41,7 +41,7 @@ bool isReference(Kind kind) { return kind >= Kind::ObjectId && kind <= Kind::Har
 bool isReal(Kind kind) { return kind == Kind::Double || kind == Kind::Angle; }
 bool isInteger(Kind kind) { return kind >= Kind::Integer8 && kind <= Kind::Integer32; }
 
-const type_factory& factoryOf(int restype) {
+const KvTypeFactory& factoryOf(int restype) {
   if (restype == KvResBuf::kRtColor) return kColor;
   if (holdsObject(restype)) return kObject;
   if (holdsId(restype)) return kId;
@@ -84,7 +84,7 @@ KvResBuf::~KvResBuf() {
 }
 
 void KvResBuf::setRestype(int restype) {
-  const type_factory &from = factoryOf(m_nRestype), &to = factoryOf(restype);
+  const KvTypeFactory &from = factoryOf(m_nRestype), &to = factoryOf(restype);
   if (&from != &to) {
     alignas(8) unsigned char fresh[sizeof m_value] = {};
     to.construct(fresh); // may throw if memory runs out; the old value is still there then

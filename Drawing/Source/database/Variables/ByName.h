@@ -110,7 +110,7 @@ template<Name name, class Travels, class Source> void enter() {
     if constexpr (requires { Source::set(nullptr, Source::get(nullptr)); })
       entry.setter = [](KvDbDatabase* database, const KvResBuf* buffer) {
         if (!database) return;
-        ValueOf<Source> value = VarValRef(buffer, database, name.text);
+        ValueOf<Source> value = KvVarValRef(buffer, database, name.text);
         Source::set(database, std::move(value));
       };
   }

@@ -15,7 +15,7 @@ namespace {
 // -1 means the same number of places as for lengths.
 void setDIMADECSysVar(KvDbDatabase* database, const KvResBuf* value) {
   if (!database) return;
-  const KvInt16 places = VarValRef(value, database, L"dimadec");
+  const KvInt16 places = KvVarValRef(value, database, L"dimadec");
   KvSysVarValidator<KvInt16>(database, L"dimadec", places).validateRange(-1, 8);
   database->setDimadec(places == -1 ? database->dimdec() : places);
 }
@@ -23,7 +23,7 @@ void setDIMADECSysVar(KvDbDatabase* database, const KvResBuf* value) {
 // If model space contains annotative entities, the value is always 0.
 void setANNOTATIVEDWGSysVar(KvDbDatabase* database, const KvResBuf* value) {
   if (database && !kvdbCheckAnnotativeObjects(database))
-    database->setANNOTATIVEDWG(VarValRef(value, database, L"ANNOTATIVEDWG"));
+    database->setANNOTATIVEDWG(KvVarValRef(value, database, L"ANNOTATIVEDWG"));
 }
 
 } // namespace

@@ -14,7 +14,7 @@ namespace {
 bool isInward(int direction) { return direction == KvSysVarInfo::kInward; }
 
 template<class T> T hookedAs(const KvResBuf* value, KvDbDatabase* database = nullptr) {
-  return VarValRef(value, database);
+  return KvVarValRef(value, database);
 }
 
 KvDbDatabase* hookedDrawing(KvDbDatabase* database) {

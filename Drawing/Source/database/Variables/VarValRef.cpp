@@ -40,17 +40,17 @@ void KvCmTransparency_to_resbuf(const KvCmTransparency& value, KvResBuf* buffer)
   KvString_to_resbuf(transparencyText(value), buffer);
 }
 
-VarValRef::VarValRef(const KvResBuf* value, KvDbDatabase* database, const KvChar* name)
+KvVarValRef::KvVarValRef(const KvResBuf* value, KvDbDatabase* database, const KvChar* name)
     : m_value(value ? *value : throw KvError(eNullObject)), m_pDatabase(database), m_name(name) {}
 
-void VarValRef::requireWidth(int bits) const {
+void KvVarValRef::requireWidth(int bits) const {
   const KvDxfCode::Type kind = KvDxfCode::_getType(m_value.restype());
   if (kind != KvDxfCode::Integer16 && kind != KvDxfCode::Integer32) return;
   const KvInt32 number = m_value.getInt32();
   if (number < -(1 << (bits - 1)) || number >= 1 << bits) throw KvError_InvalidSysvarValue(m_name);
 }
 
-void VarValRef::requireFinite() const {
+void KvVarValRef::requireFinite() const {
   const KvDxfCode::Type kind = KvDxfCode::_getType(m_value.restype());
   KvGePoint3d reals;
   if (kind == KvDxfCode::Point) reals = m_value.getPoint3d();
@@ -59,17 +59,17 @@ void VarValRef::requireFinite() const {
     throw KvError_InvalidSysvarValue(m_name);
 }
 
-KvInt8 VarValRef::int8() const {
+KvInt8 KvVarValRef::int8() const {
   requireWidth(8);
   return m_value.getInt8();
 }
 
-KvInt16 VarValRef::int16() const {
+KvInt16 KvVarValRef::int16() const {
   requireWidth(16);
   return m_value.getInt16();
 }
 
-KvCmTransparency VarValRef::transparency() const {
+KvCmTransparency KvVarValRef::transparency() const {
   constexpr int kMostPercent = 90;
   if (m_value.restype() != KvResBuf::kRtString) throw KvError_InvalidResBuf();
   const KvString text = m_value.getString().trimLeft().trimRight().makeUpper();
@@ -89,7 +89,7 @@ KvCmTransparency VarValRef::transparency() const {
   return value;
 }
 
-KvDbAnnotationScalePtr VarValRef::scale() const {
+KvDbAnnotationScalePtr KvVarValRef::scale() const {
   const KvString name = m_value.getString();
   kvdbInitializeRuntimeAnnotationCollection(m_pDatabase->getScaleListDictionaryId(true));
   const KvDbAnnotationScalePtr found =

@@ -26,10 +26,10 @@ void KvCmTransparency_to_resbuf(const KvCmTransparency& value, KvResBuf* buffer)
 // Converts a result buffer to the type of any variable. Throws the errors of the buffer's getters. Throws
 // KvError_InvalidSysvarValue with the name if an integer does not fit into the type, signed or unsigned, or if a real
 // or a point is not finite, because undo and files would change it to 0.
-class VarValRef {
+class KvVarValRef {
 public:
   // throws eNullObject if `value` is null
-  VarValRef(const KvResBuf* value, KvDbDatabase* database, const KvChar* name = L"");
+  KvVarValRef(const KvResBuf* value, KvDbDatabase* database, const KvChar* name = L"");
 
   template<class T> operator T() const {
     requireFinite();

@@ -7,7 +7,7 @@
 
 namespace {
 
-void auditViewportSnap(ObjectAudit& audit, KvGeVector2d& snap) {
+void auditViewportSnap(KvObjectAudit& audit, KvGeVector2d& snap) {
   const double standard = audit.object()->database()->getMEASUREMENT() == KvDb::kMetric ? 10 : 0.5;
   const auto isRepaired = [&](KvMessage what, double value) {
     return !KvDbViewportImpl::canSnap(value) &&
@@ -17,7 +17,7 @@ void auditViewportSnap(ObjectAudit& audit, KvGeVector2d& snap) {
   if (isRepaired(msgSnapY, snap.y)) snap.y = snap.x;
 }
 
-void auditViewportAxes(ObjectAudit& audit, KvGeVector3d& x, KvGeVector3d& y) {
+void auditViewportAxes(KvObjectAudit& audit, KvGeVector3d& x, KvGeVector3d& y) {
   if (kvdbHasDirection(x) && kvdbHasDirection(y)) return;
   if (!audit.report(audit.text(msgUcsAxes), audit.text(msgIsInvalid), KvString())) return;
   if (kvdbHasDirection(x)) {
@@ -32,7 +32,7 @@ void auditViewportAxes(ObjectAudit& audit, KvGeVector3d& x, KvGeVector3d& y) {
 
 } // namespace
 
-void KvDbViewportImpl::audit(ObjectAudit& audit) {
+void KvDbViewportImpl::audit(KvObjectAudit& audit) {
   KvDbEntityImpl::audit(audit);
   audit.checkPositive(m_width, msgWidth, 1);
   audit.checkPositive(m_height, msgHeight, 1);

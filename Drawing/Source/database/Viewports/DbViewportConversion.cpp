@@ -51,7 +51,7 @@ void freezeLayersOfOtherScales(KvDbViewport* viewport, KvDb::SaveType type, KvDb
   writing<Converted>(viewport)->freezeLayers(others);
 }
 
-void addGroupsOfAC14(RoundTripWriter& out, const Converted& data, KvDb::DwgVersion version) {
+void addGroupsOfAC14(KvRoundTripWriter& out, const Converted& data, KvDb::DwgVersion version) {
   if (version > KvDb::vAC13) {
     out.key(L"UCS").value(74, data.m_ucsAtOrigin).value(71, data.m_ucsPerViewport);
     data.roundTripOutAxes(out);
@@ -66,7 +66,7 @@ void addGroupsOfAC14(RoundTripWriter& out, const Converted& data, KvDb::DwgVersi
                 data.has(Converted::kTransparent) * kControlTransparent);
 }
 
-void takeClipGroup(RoundTripReader& in, KvDbViewport* viewport) {
+void takeClipGroup(KvRoundTripReader& in, KvDbViewport* viewport) {
   if (!in.key(L"NONRECTVIEWCLIP")) return;
   KvDbObjectId id;
   in.value(330, id);
@@ -76,7 +76,7 @@ void takeClipGroup(RoundTripReader& in, KvDbViewport* viewport) {
   viewport->setNonRectClipOn();
 }
 
-void takeControlGroup(RoundTripReader& in, Converted& data) {
+void takeControlGroup(KvRoundTripReader& in, Converted& data) {
   if (!in.key(L"NEWVIEWCONTROL")) return;
   for (int control = 0; in.nextCode() != 0;) {
     if (!in.value(280, control)) {
@@ -89,7 +89,7 @@ void takeControlGroup(RoundTripReader& in, Converted& data) {
   }
 }
 
-void takeViewportGroups(RoundTripReader& in, KvDbViewport* viewport) {
+void takeViewportGroups(KvRoundTripReader& in, KvDbViewport* viewport) {
   Converted& data = *writing<Converted>(viewport);
   data.roundTripInUcs(in, data.m_ucsAtOrigin, data.m_ucsPerViewport);
   data.roundTripInRenderMode(in);
@@ -117,7 +117,7 @@ void KvDbViewportImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type,
   freezeLayersOfOtherScales(static_cast<KvDbViewport*>(object), type, version);
   if (version <= KvDb::vAC14) storeMview();
   if (version > KvDb::vAC18 || (version <= KvDb::vAC14 && type != KvDb::kDwg) || !kvdbSavesRoundTrip(object)) return;
-  RoundTripWriter out(object);
+  KvRoundTripWriter out(object);
   if (version <= KvDb::vAC14) addGroupsOfAC14(out, *this, version);
   if (version <= KvDb::vAC15 && m_shadePlot != KvDbViewport::kAsDisplayed) out.group(L"SHADEPLOT", 70, m_shadePlot);
   roundTripOutDisplay(out, KvString(), gridFlagsOf(*this));
@@ -132,7 +132,7 @@ void KvDbViewportImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, K
   if (version <= KvDb::vAC14 && database()) ucs() = current(database(), KvUcsSpace::kModel);
   takeStoredMview(MviewSource::kFile);
   KvDbEntityImpl::composeForLoad(object, type, version, auditInfo);
-  if (RoundTripReader in(object); in.hasRecord()) takeViewportGroups(in, static_cast<KvDbViewport*>(object));
+  if (KvRoundTripReader in(object); in.hasRecord()) takeViewportGroups(in, static_cast<KvDbViewport*>(object));
   kvdbComposeOwned(m_sunId, type, version);
   KvViInfo::composeForLoad(object, type, version);
 }

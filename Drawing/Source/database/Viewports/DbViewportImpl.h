@@ -79,7 +79,7 @@ public:
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
   bool subErasePermanently() override { return false; } // the layout lists it, and can restore an overall viewport
   void forgetIds() override { m_frozenLayers.clear(); }
 

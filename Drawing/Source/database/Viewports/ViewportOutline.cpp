@@ -36,7 +36,7 @@ void kvdbGetViewportClipBoundary(const KvDbViewport* viewport, KvArray<KvInt32>&
   if (const KvDbObjectId clipEntity = KvDbViewportImpl::activeClipEntity(viewport); !clipEntity.isNull()) {
     KvStaticRxObject<KvGiContextForDbDatabase> context;
     context.setDatabase(viewport->database(), false);
-    ClippingBoundaryBuilder builder;
+    KvClippingBoundaryBuilder builder;
     builder.setContext(&context);
     const KvDbViewportPtr paper = openOverallViewport(viewport);
     deviation ? builder.setDeviation(deviation) : builder.setView(paper.isNull() ? nullptr : paper->gsView());

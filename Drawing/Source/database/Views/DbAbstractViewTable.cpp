@@ -189,7 +189,7 @@ bool KvDbAbstractViewTableRecordImpl::dxfInCamera(KvDbDxfFiler* filer, int code)
 
 // --- audit and conversion
 
-void KvDbAbstractViewTableRecordImpl::audit(ObjectAudit& audit) {
+void KvDbAbstractViewTableRecordImpl::audit(KvObjectAudit& audit) {
   KvDbSymbolTableRecordImpl::audit(audit);
   KvViInfo::audit(audit);
   audit.checkPositive(m_viewWidth, msgViewWidth, 1);

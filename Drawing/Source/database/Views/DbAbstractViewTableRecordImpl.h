@@ -11,7 +11,7 @@ public:
   bool hasUcs() const { return m_ucsFlag || !isUcsOptional(); }
   KvUcsSpace ucsSpace() const { return isModelSpaceView() ? KvUcsSpace::kModel : KvUcsSpace::kPaper; }
 
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;

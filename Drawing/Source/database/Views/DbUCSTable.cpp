@@ -33,7 +33,7 @@ public:
                                m_baseOrigins.begin());
   }
 
-  void audit(ObjectAudit& audit) override {
+  void audit(KvObjectAudit& audit) override {
     KvDbSymbolTableRecordImpl::audit(audit);
     KvUCSInfo::audit(audit);
     for (BaseOrigin& each : m_baseOrigins) audit.checkFinite({&each.origin.x, &each.origin.y, &each.origin.z});

@@ -37,8 +37,8 @@ void KvDbVXTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, K
 }
 
 bool KvDbVXTableImpl::auditRecords(KvDbAuditInfo* auditInfo) {
-  ObjectAudit audit(objectId(), auditInfo);
-  const auto repair = [&](KvMessage fault, const ObjectAudit::Steps& steps) {
+  KvObjectAudit audit(objectId(), auditInfo);
+  const auto repair = [&](KvMessage fault, const KvObjectAudit::Steps& steps) {
     audit.repair(audit.text(msgRemoved), audit.text(msgIsInvalid), audit.text(fault), steps);
   };
   const auto erase = [&](KvMessage fault, const KvDbObjectId& record) {

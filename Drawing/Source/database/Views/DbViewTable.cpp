@@ -35,7 +35,7 @@ void View::setIsCameraPlottable(bool on) { writing<Impl>(this)->m_isCameraPlotta
 KvDbObjectId View::liveSection() const { return reading<Impl>(this)->m_liveSectionId; }
 void View::setLiveSection(const KvDbObjectId& section) { writing<Impl>(this)->m_liveSectionId = section; }
 
-void KvDbViewTableRecordImpl::audit(ObjectAudit& audit) {
+void KvDbViewTableRecordImpl::audit(KvObjectAudit& audit) {
   KvDbAbstractViewTableRecordImpl::audit(audit);
   audit.checkFinite({&m_centerPoint.x, &m_centerPoint.y});
   if (hasWrongLens() && audit.report(audit.text(msgLensLength, m_lensLength), audit.text(msgMustBeReal, kNormalLens),

@@ -142,7 +142,7 @@ KvResult View::dxfInFields_R12(KvDbDxfFiler* filer) {
 void ViewImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbAbstractViewTableRecordImpl::decomposeForSave(object, type, version);
   if (type != KvDb::kDwg || version > KvDb::vAC18 || !kvdbSavesRoundTrip(object)) return;
-  RoundTripWriter out(object);
+  KvRoundTripWriter out(object);
   out.group(L"CAMERAPLOTTABLE", 70, m_isCameraPlottable);
   out.idGroup(L"LIVESECTIONID", 330, m_liveSectionId);
   out.idGroup(L"BACKGROUND", 330, m_backgroundId);
@@ -156,7 +156,7 @@ void ViewImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::D
   out.append();
 }
 
-bool ViewImpl::roundTripInOwnUcs(RoundTripReader& in) {
+bool ViewImpl::roundTripInOwnUcs(KvRoundTripReader& in) {
   if (!in.key(L"UCS") || !in.value(72, m_ucsFlag) || !roundTripInAxes(in)) return false;
   in.value(340, m_baseUcsId);
   return in.value(79, m_orthoView);
@@ -165,7 +165,7 @@ bool ViewImpl::roundTripInOwnUcs(RoundTripReader& in) {
 void ViewImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                               KvDbAuditInfo* auditInfo) {
   KvDbAbstractViewTableRecordImpl::composeForLoad(object, type, version, auditInfo);
-  RoundTripReader in(object, RoundTripReader::kAfterFirstLetter);
+  KvRoundTripReader in(object, KvRoundTripReader::kAfterFirstLetter);
   const auto dropDamaged = [&](bool isRead) {
     if (!isRead) in.skipGroup();
   };

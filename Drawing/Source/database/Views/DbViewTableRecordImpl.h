@@ -12,7 +12,7 @@ public:
   // views of paper space always have the normal lens
   bool hasWrongLens() const { return !isModelSpaceView() && m_lensLength != kNormalLens; }
 
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
@@ -26,5 +26,5 @@ public:
   KvDbObjectId m_cameraId;
 
 private:
-  bool roundTripInOwnUcs(RoundTripReader& in);
+  bool roundTripInOwnUcs(KvRoundTripReader& in);
 };

@@ -97,7 +97,7 @@ static KvString nextTileKey(std::map<KvString, int>& seen, const KvDbViewportTab
 void KvDbViewportTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbSymbolTableImpl::decomposeForSave(table, type, version);
   if (version < KvDb::vAC14 || version > KvDb::vAC18 || !kvdbSavesRoundTrip(table)) return;
-  RoundTripWriter out(table);
+  KvRoundTripWriter out(table);
   std::map<KvString, int> seen;
   for (const KvDbViewportTableRecordPtr& tile : tiles()) {
     const TileImpl* impl = reading<TileImpl>(tile);
@@ -109,7 +109,7 @@ void KvDbViewportTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType t
 void KvDbViewportTableImpl::composeForLoad(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version,
                                            KvDbAuditInfo* auditInfo) {
   KvDbSymbolTableImpl::composeForLoad(table, type, version, auditInfo);
-  RoundTripReader in(table);
+  KvRoundTripReader in(table);
   if (!in.hasRecord()) return;
   std::map<KvString, int> seen;
   for (const KvDbViewportTableRecordPtr& tile : tiles()) {

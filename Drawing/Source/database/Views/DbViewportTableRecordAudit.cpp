@@ -9,7 +9,7 @@
 
 using TileImpl = KvDbViewportTableRecordImpl;
 
-void TileImpl::audit(ObjectAudit& audit) {
+void TileImpl::audit(KvObjectAudit& audit) {
   KvDbAbstractViewTableRecordImpl::audit(audit);
   auditSpacing(audit);
   auditAxes(audit);
@@ -25,7 +25,7 @@ void TileImpl::audit(ObjectAudit& audit) {
   auditSun(audit);
 }
 
-void TileImpl::auditSpacing(ObjectAudit& audit) {
+void TileImpl::auditSpacing(KvObjectAudit& audit) {
   const double standard = spacingOf(database()->getMEASUREMENT());
   const auto report = [&](KvMessage what, double value, KvMessage rule, double repair) {
     return audit.report(audit.text(what, value), audit.text(rule), audit.text(msgSetToReal, repair));
@@ -41,7 +41,7 @@ void TileImpl::auditSpacing(ObjectAudit& audit) {
 }
 
 // Each check gets the axes as the previous one would have corrected them, even if the audit does not fix errors.
-void TileImpl::auditAxes(ObjectAudit& audit) {
+void TileImpl::auditAxes(KvObjectAudit& audit) {
   const auto unit = [&](const KvGeVector3d& axis, KvMessage what, const KvGeVector3d& standard) {
     if (axis.isUnitLength()) return axis;
     audit.report(audit.text(what), KvString(), audit.text(msgSetToUnitVector));
@@ -58,7 +58,7 @@ void TileImpl::auditAxes(ObjectAudit& audit) {
   m_ucsYAxis = y;
 }
 
-void TileImpl::auditSun(ObjectAudit& audit) {
+void TileImpl::auditSun(KvObjectAudit& audit) {
   const KvRxClass* sunClass = kvdbClassByName(kSunClassName);
   if (!sunClass) return audit.info()->reportInfo(L"AcDbSun class is not registered (object type check is skipped)");
   const KvDbObjectPtr sun = m_sunId.openObject();

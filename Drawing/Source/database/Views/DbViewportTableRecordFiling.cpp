@@ -214,7 +214,7 @@ KvResult Tile::dxfInFields_R12(KvDbDxfFiler* filer) {
 void TileImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbAbstractViewTableRecordImpl::decomposeForSave(object, type, version);
   if (type == KvDb::kDwg && version > KvDb::vAC12 && version <= KvDb::vAC14 && kvdbSavesRoundTrip(object)) {
-    RoundTripWriter out(object);
+    KvRoundTripWriter out(object);
     roundTripOutAxes(out.key(L"UCS").value(74, m_iconFlag4).value(71, m_ucsFlag));
     out.value(79, m_orthoView).group(L"VIEW", 281, m_renderMode);
     out.append();
@@ -227,7 +227,7 @@ void TileImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::Dwg
                               KvDbAuditInfo* auditInfo) {
   KvDbAbstractViewTableRecordImpl::composeForLoad(object, type, version, auditInfo);
   if (version <= KvDb::vAC14) ucs() = current(database(), KvUcsSpace::kModel); // these files have one UCS for all
-  RoundTripReader in(object);
+  KvRoundTripReader in(object);
   roundTripInUcs(in, m_iconFlag4, m_ucsFlag);
   roundTripInRenderMode(in);
   in.finish();

@@ -15,7 +15,7 @@ public:
 
   int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
   void setName(const KvString& name) override;
-  void audit(ObjectAudit& audit) override;
+  void audit(KvObjectAudit& audit) override;
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
@@ -47,9 +47,9 @@ private:
   static constexpr KvUInt16 kDefaultAmbientColor = 250;
   static double spacingOf(KvDb::MeasurementValue measurement) { return measurement == KvDb::kMetric ? 10 : 0.5; }
   void setExtentOf(KvDb::MeasurementValue measurement);
-  void auditSpacing(ObjectAudit& audit);
-  void auditAxes(ObjectAudit& audit);
-  void auditSun(ObjectAudit& audit);
+  void auditSpacing(KvObjectAudit& audit);
+  void auditAxes(KvObjectAudit& audit);
+  void auditSun(KvObjectAudit& audit);
 };
 
 // the active viewport of a new drawing

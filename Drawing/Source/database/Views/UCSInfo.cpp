@@ -128,18 +128,18 @@ bool KvUCSInfo::dxfInUcs(KvDbDxfFiler* filer, int code) {
   return true;
 }
 
-void KvUCSInfo::roundTripOutAxes(RoundTripWriter& out) const {
+void KvUCSInfo::roundTripOutAxes(KvRoundTripWriter& out) const {
   out.value(10, m_ucsOrigin).value(10, m_ucsXAxis).value(10, m_ucsYAxis).value(146, m_elevation);
 }
 
-bool KvUCSInfo::roundTripInAxes(RoundTripReader& in) {
+bool KvUCSInfo::roundTripInAxes(KvRoundTripReader& in) {
   return in.value(10, m_ucsOrigin) && in.value(10, m_ucsXAxis) && in.value(10, m_ucsYAxis) &&
          in.value(146, m_elevation);
 }
 
 // --- audit
 
-void KvUCSInfo::audit(ObjectAudit& audit) {
+void KvUCSInfo::audit(KvObjectAudit& audit) {
   audit.checkFinite({&m_ucsOrigin.x, &m_ucsOrigin.y, &m_ucsOrigin.z, &m_elevation});
   for (KvDbHardPointerId* id : {&m_namedUcsId, &m_baseUcsId})
     if (!id->isNull() && !kvdbRefersTo(*id, KvDbUCSTableRecord::desc()) &&
@@ -179,7 +179,7 @@ bool kvdbCheckUcsAxes(KvUCSInfo& ucs, KvDbAuditInfo* auditInfo, KvDbObject* owne
   const std::vector<KvMessage> faults = repairAxes(repaired.m_ucsXAxis, repaired.m_ucsYAxis);
   bool isRepaired = !auditInfo || auditInfo->fixErrors();
   if (owner && !faults.empty()) {
-    ObjectAudit audit(owner, auditInfo);
+    KvObjectAudit audit(owner, auditInfo);
     for (const KvMessage fault : faults) {
       const KvMessage repair = fault == msgUcsAxesNotPerpendicular ? msgCorrected : msgNormalized;
       isRepaired = audit.reportInvalid(audit.text(fault), repair) || !auditInfo; // the first repair may be refused

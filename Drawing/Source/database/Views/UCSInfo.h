@@ -11,9 +11,9 @@
 class KvDbAuditInfo;
 class KvDbDwgFiler;
 class KvDbDxfFiler;
-class ObjectAudit;
-class RoundTripReader;
-class RoundTripWriter;
+class KvObjectAudit;
+class KvRoundTripReader;
+class KvRoundTripWriter;
 
 enum class KvUcsSpace { kModel, kPaper }; // each has a base for orthographic UCSs: UCSBASE and PUCSBASE
 
@@ -46,11 +46,11 @@ struct KvUCSInfo {
   // --- writing and reading for views and viewports: origin, axes, elevation, orthographic view, and both records
   void dwgInUcs(KvDbDwgFiler* filer);
   void dwgOutUcs(KvDbDwgFiler* filer) const;
-  bool dxfInUcs(KvDbDxfFiler* filer, int code);      // 110 to 112, 146, 79, 345, 346; returns false for others
-  void roundTripOutAxes(RoundTripWriter& out) const; // origin, axes and elevation
-  bool roundTripInAxes(RoundTripReader& in);         // returns false at the first missing value
+  bool dxfInUcs(KvDbDxfFiler* filer, int code);        // 110 to 112, 146, 79, 345, 346; returns false for others
+  void roundTripOutAxes(KvRoundTripWriter& out) const; // origin, axes and elevation
+  bool roundTripInAxes(KvRoundTripReader& in);         // returns false at the first missing value
 
-  void audit(ObjectAudit& audit); // the origin, the elevation and the two records, but not the axes
+  void audit(KvObjectAudit& audit); // the origin, the elevation and the two records, but not the axes
 };
 
 bool kvdbHasDirection(const KvGeVector3d& axis); // false if its length is 0, infinite or undefined

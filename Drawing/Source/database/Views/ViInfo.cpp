@@ -74,7 +74,7 @@ void KvViInfo::composeForLoad(KvDbObject* owner, KvDb::SaveType, KvDb::DwgVersio
 
 // --- audit
 
-void KvViInfo::audit(ObjectAudit& audit) {
+void KvViInfo::audit(KvObjectAudit& audit) {
   audit.checkPositive(m_viewHeight, msgViewHeight, 1);
   audit.checkPositive(m_lensLength, msgLensLength, kNormalLens);
   const KvGeVector3d& d = m_viewDirection;
@@ -94,7 +94,7 @@ void KvViInfo::audit(ObjectAudit& audit) {
   auditNumbers(audit);
 }
 
-void KvViInfo::auditNumbers(ObjectAudit& audit) {
+void KvViInfo::auditNumbers(KvObjectAudit& audit) {
   audit.checkFinite({&m_target.x, &m_target.y, &m_target.z, &m_frontClip, &m_backClip, &m_brightness, &m_contrast});
   KvUCSInfo::audit(audit);
 }

@@ -7,7 +7,7 @@
 #include "UCSInfo.h"
 #include <cmath>
 
-class ObjectAudit;
+class KvObjectAudit;
 
 struct KvViInfo : KvUCSInfo {
   static constexpr double kNormalLens = 50;
@@ -46,8 +46,8 @@ struct KvViInfo : KvUCSInfo {
   void setDefaultVisualStyle(KvDbObject* owner); // if it has none
   // sets a visual style if there is none
   void composeForLoad(KvDbObject* owner, KvDb::SaveType type, KvDb::DwgVersion version);
-  void audit(ObjectAudit& audit);
-  void auditNumbers(ObjectAudit& audit); // the part of it that also applies to viewports in layouts
+  void audit(KvObjectAudit& audit);
+  void auditNumbers(KvObjectAudit& audit); // the part of it that also applies to viewports in layouts
   void setViewportTraits(const KvDbObject* owner, KvGiDrawableTraits* traits) const; // ignores traits of other classes
 
   // --- writing and reading. These two are the common part of table records in DWG files. It does not contain the
@@ -62,12 +62,13 @@ struct KvViInfo : KvUCSInfo {
 
   // --- round-trip groups of viewports. For files up to AC1018: "BACKGROUND" to "SUNID", each with the prefix before
   // its key.
-  void roundTripOutDisplay(RoundTripWriter& out, const KvString& prefix, KvUInt16 gridFlags) const;
-  void roundTripInDisplay(RoundTripReader& in, const KvString& prefix, KvUInt16& gridFlags, const KvDbObjectId& owner);
+  void roundTripOutDisplay(KvRoundTripWriter& out, const KvString& prefix, KvUInt16 gridFlags) const;
+  void roundTripInDisplay(KvRoundTripReader& in, const KvString& prefix, KvUInt16& gridFlags,
+                          const KvDbObjectId& owner);
   // For files up to AC1014: "UCS", with the two flags of the viewport, and "VIEW". A damaged group is read up to the
   // error.
-  void roundTripInUcs(RoundTripReader& in, bool& iconFlag, bool& isUcsPerViewport);
-  void roundTripInRenderMode(RoundTripReader& in);
+  void roundTripInUcs(KvRoundTripReader& in, bool& iconFlag, bool& isUcsPerViewport);
+  void roundTripInRenderMode(KvRoundTripReader& in);
 };
 
 // Whether the application has changed the object, as opposed to undo, loading or saving. Only then dependent objects

@@ -99,7 +99,7 @@ bool KvViInfo::dxfInLighting(KvDbDxfFiler* filer, int code) {
 
 // --- round trip
 
-void KvViInfo::roundTripOutDisplay(RoundTripWriter& out, const KvString& prefix, KvUInt16 gridFlags) const {
+void KvViInfo::roundTripOutDisplay(KvRoundTripWriter& out, const KvString& prefix, KvUInt16 gridFlags) const {
   out.idGroup(prefix + L"BACKGROUND", 330, m_backgroundId);
   out.idGroup(prefix + L"VISUALSTYLE", 340, m_visualStyleId);
   out.group(prefix + L"GRIDDISPLAY", 70, gridFlags);
@@ -111,7 +111,7 @@ void KvViInfo::roundTripOutDisplay(RoundTripWriter& out, const KvString& prefix,
   out.ownedGroup(prefix + L"SUNID", m_sunId);
 }
 
-void KvViInfo::roundTripInDisplay(RoundTripReader& in, const KvString& prefix, KvUInt16& gridFlags,
+void KvViInfo::roundTripInDisplay(KvRoundTripReader& in, const KvString& prefix, KvUInt16& gridFlags,
                                   const KvDbObjectId& owner) {
   in.group(prefix + L"BACKGROUND", 330, m_backgroundId);
   in.group(prefix + L"VISUALSTYLE", 340, m_visualStyleId);
@@ -124,7 +124,7 @@ void KvViInfo::roundTripInDisplay(RoundTripReader& in, const KvString& prefix, K
   in.ownedGroup(prefix + L"SUNID", m_sunId, owner);
 }
 
-void KvViInfo::roundTripInUcs(RoundTripReader& in, bool& iconFlag, bool& isUcsPerViewport) {
+void KvViInfo::roundTripInUcs(KvRoundTripReader& in, bool& iconFlag, bool& isUcsPerViewport) {
   if (!in.key(L"UCS")) return;
   const bool hasAxes = in.value(74, iconFlag) && in.value(71, isUcsPerViewport) && roundTripInAxes(in);
   if (hasAxes) {
@@ -134,7 +134,7 @@ void KvViInfo::roundTripInUcs(RoundTripReader& in, bool& iconFlag, bool& isUcsPe
   if (!hasAxes || !in.value(79, m_orthoView)) in.skipGroup();
 }
 
-void KvViInfo::roundTripInRenderMode(RoundTripReader& in) {
+void KvViInfo::roundTripInRenderMode(KvRoundTripReader& in) {
   if (!in.key(L"VIEW")) return;
   if (KvDb::RenderMode mode{}; in.value(281, mode))
     setRenderMode(mode);

@@ -126,7 +126,7 @@ bool rdItem(KvDbDxfFiler* filer, KvGiVisualStyleImpl& traits) {
 constexpr KvChar kMark[] = L"AcDbSavedByObjectVersion";
 
 void removeMark(KvDbObject* style) {
-  AcadGroups groups(style);
+  KvAcadGroups groups(style);
   groups.take(kMark, {1070});
   groups.store();
 }

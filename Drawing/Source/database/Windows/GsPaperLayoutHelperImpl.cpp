@@ -216,7 +216,7 @@ void Window::clip(KvGsLinkedView& linked, const KvDbViewport* viewport) {
   linked.isClipped = false;
   const KvDbObjectId clipEntity = KvDbViewportImpl::activeClipEntity(viewport);
   if (clipEntity.isNull()) return;
-  ClippingBoundaryBuilder outline;
+  KvClippingBoundaryBuilder outline;
   outline.setContext(context());
   outline.setView(m_pPaper);
   if (!outline.build(clipEntity)) return;

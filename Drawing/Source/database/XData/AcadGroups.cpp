@@ -10,19 +10,19 @@ static auto isText(int code, const KvChar* text) {
   return [=](const KvResBufPtr& item) { return item->restype() == code && item->getString() == text; };
 }
 
-AcadGroups::AcadGroups(KvDbObject* object) : m_pObject(object) {
+KvAcadGroups::KvAcadGroups(KvDbObject* object) : m_pObject(object) {
   // Reads the stored data, without groups that derived classes generate.
   const KvResBufPtr name = reading<KvDbObjectImpl>(object)->KvDbObjectImpl::xData(regAppAcadName, false);
   for (KvResBufPtr item = name.isNull() ? name : name->next(); !item.isNull(); item = item->next())
     m_items.push_back(item);
 }
 
-void AcadGroups::add(const KvChar* key, const Values& values) {
+void KvAcadGroups::add(const KvChar* key, const Values& values) {
   m_items.insert(m_items.insert(m_items.begin(), values.begin(), values.end()), KvResBuf::newRb(1000, key));
   m_isChanged = true;
 }
 
-AcadGroups::Values AcadGroups::take(const KvChar* key, std::initializer_list<int> codes, size_t numOptional) {
+KvAcadGroups::Values KvAcadGroups::take(const KvChar* key, std::initializer_list<int> codes, size_t numOptional) {
   const auto start = std::find_if(m_items.begin(), m_items.end(), isText(1000, key));
   if (start == m_items.end()) return {};
   const auto hasCode = [](const KvResBufPtr& item, int code) { return item->restype() == code; };
@@ -38,7 +38,7 @@ AcadGroups::Values AcadGroups::take(const KvChar* key, std::initializer_list<int
   return values;
 }
 
-bool AcadGroups::takeBraced(const KvChar* key, const KvChar* secondKey, Values& values) {
+bool KvAcadGroups::takeBraced(const KvChar* key, const KvChar* secondKey, Values& values) {
   const auto start = std::adjacent_find(m_items.begin(), m_items.end(), [=](const auto& first, const auto& second) {
     return isText(1000, key)(first) && isText(1000, secondKey)(second);
   });
@@ -50,17 +50,17 @@ bool AcadGroups::takeBraced(const KvChar* key, const KvChar* secondKey, Values& 
   return true;
 }
 
-KvResBufPtr AcadGroups::list() const {
+KvResBufPtr KvAcadGroups::list() const {
   const KvResBufPtr name = KvResBuf::newRb(1001, KvString(regAppAcadName));
   KvResBufPtr last = name;
   for (const KvResBufPtr& item : m_items) last = last->setNext(KvResBufPtr(item->clone()));
   return name;
 }
 
-void AcadGroups::store() {
+void KvAcadGroups::store() {
   if (m_isChanged) implOf<KvDbObjectImpl>(m_pObject)->KvDbObjectImpl::setXData(list(), false, 0x8000, false, false);
 }
 
-void AcadGroups::storeOrThrow() {
+void KvAcadGroups::storeOrThrow() {
   if (m_isChanged) m_pObject->setXData(list());
 }

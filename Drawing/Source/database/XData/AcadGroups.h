@@ -1,4 +1,4 @@
-// AcadGroups: the extended data of an object for "ACAD". In DWG files of older versions, it contains the data of
+// KvAcadGroups: the extended data of an object for "ACAD". In DWG files of older versions, it contains the data of
 // entities and colours that these versions do not support. A group consists of a key (1000) and the values after it.
 // Other items are kept unchanged. The object only changes when the groups are stored.
 #pragma once
@@ -7,10 +7,10 @@
 #include "ResBuf.h"
 #include <vector>
 
-class AcadGroups {
+class KvAcadGroups {
 public:
   using Values = std::vector<KvResBufPtr>;
-  explicit AcadGroups(KvDbObject* object); // must be open for write
+  explicit KvAcadGroups(KvDbObject* object); // must be open for write
 
   void add(const KvChar* key, const Values& values); // before all others
 

@@ -44,7 +44,7 @@ KvDbObjectId registerAgain(const KvDbObjectId& id, KvDbDatabase* database) {
 }
 
 // Returns false if the item has been removed.
-bool auditApplication(ObjectAudit& audit, KvDbXData& data, KvUInt32 pos, const KvDbXData::Item& item) {
+bool auditApplication(KvObjectAudit& audit, KvDbXData& data, KvUInt32 pos, const KvDbXData::Item& item) {
   KvDbDatabase* database = audit.object()->database();
   const KvDbObjectId id = item.getAppId(database);
   if (isRegistered(id, database)) return true;
@@ -66,7 +66,7 @@ bool auditApplication(ObjectAudit& audit, KvDbXData& data, KvUInt32 pos, const K
 
 bool isHuge(double value) { return !(std::abs(value) < 1e100); } // also if it is undefined
 
-void auditValue(ObjectAudit& audit, KvXDataIterator& it) {
+void auditValue(KvObjectAudit& audit, KvXDataIterator& it) {
   const int code = it.curRestype();
   const auto setToZero = [&](const KvString& value) {
     return audit.report(value, audit.text(msgIsInvalid), audit.text(msgSetToReal, 0.0));
@@ -92,7 +92,7 @@ void auditValue(ObjectAudit& audit, KvXDataIterator& it) {
 }
 
 // Returns the number of bytes with valid entries in the item.
-KvUInt32 auditValues(ObjectAudit& audit, KvDbXData& data, const KvDbXData::Item& item) {
+KvUInt32 auditValues(KvObjectAudit& audit, KvDbXData& data, const KvDbXData::Item& item) {
   const KvXDataIteratorPtr it = data.entries(item, true);
   const KvUInt32 start = it->position();
   KvUInt32 balanced = 0; // up to here, all braces are closed
@@ -124,7 +124,7 @@ KvDbXData::Item itemAt(const KvDbXData& data, KvUInt32 pos) {
 }
 
 // Returns the position of the next item.
-KvUInt32 auditItem(ObjectAudit& audit, KvDbXData& data, KvUInt32 pos) {
+KvUInt32 auditItem(KvObjectAudit& audit, KvDbXData& data, KvUInt32 pos) {
   if (!auditApplication(audit, data, pos, itemAt(data, pos))) return pos;
   const KvUInt32 keptSize = auditValues(audit, data, itemAt(data, pos));
   KvDbXData::Item item = itemAt(data, pos); // repairs may have moved the data
@@ -140,7 +140,7 @@ KvUInt32 auditItem(ObjectAudit& audit, KvDbXData& data, KvUInt32 pos) {
 } // namespace
 
 // Works on a copy: the first repair takes the undo image and notifies reactors, which may change the object.
-void KvDbObjectImpl::auditXData(ObjectAudit& audit) {
+void KvDbObjectImpl::auditXData(KvObjectAudit& audit) {
   if (!m_pXData) return;
   KvDbXData data = *m_pXData;
   const int errorsBefore = audit.numErrors();

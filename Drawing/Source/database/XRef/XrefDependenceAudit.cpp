@@ -17,7 +17,7 @@ KvDbBlockTableRecordPtr xrefNamed(const KvString& name, const KvDbDatabase* data
 
 } // namespace
 
-void KvDbSymbolTableRecordImpl::verifyXrefDependence(ObjectAudit& audit) {
+void KvDbSymbolTableRecordImpl::verifyXrefDependence(KvObjectAudit& audit) {
   const int bar = m_Name.find(L'|');
   const KvString prefix = bar > 0 ? m_Name.left(bar) : KvString();
   if (!isDependentOnXref() && m_xrefBlockId.isNull() && prefix.isEmpty()) return;

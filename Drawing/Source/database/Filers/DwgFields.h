@@ -1,16 +1,16 @@
-// DwgFields: defines the fields for both reading and writing, so that they always correspond:
+// KvDwgFields: defines the fields for both reading and writing, so that they always correspond:
 //
-//   void fileFields(DwgFields& file) { file(m_center, m_radius); file.thickness(m_thickness); }
+//   void fileFields(KvDwgFields& file) { file(m_center, m_radius); file.thickness(m_thickness); }
 //
 // Writing does not change the fields.
 #pragma once
 
 #include "DwgStream.h"
 
-class DwgFields {
+class KvDwgFields {
 public:
-  static DwgFields reader(KvDbDwgFiler* filer) { return {filer, true}; }
-  static DwgFields writer(KvDbDwgFiler* filer) { return {filer, false}; }
+  static KvDwgFields reader(KvDbDwgFiler* filer) { return {filer, true}; }
+  static KvDwgFields writer(KvDbDwgFiler* filer) { return {filer, false}; }
   KvDbDwgFiler* filer() const { return m_pFiler; }
   bool isReading() const { return m_isReading; }
 
@@ -58,7 +58,7 @@ public:
   }
 
 private:
-  DwgFields(KvDbDwgFiler* filer, bool isReading)
+  KvDwgFields(KvDbDwgFiler* filer, bool isReading)
       : m_pFiler(filer), m_pBits(filer->isFile() && filer->dwgVersion() > KvDb::vAC14 ? asBitStream(filer) : nullptr),
         m_isReading(isReading) {}
 
