@@ -14,6 +14,7 @@ kv_setup() { # kv_setup [tool[=package] ...]: also these; without a package, fro
   kv_need ninja ninja-build
   kv_need '/usr/include/libxml2/libxml/parser.h' libxml2-dev
   kv_need '/usr/include/zlib.h' zlib1g-dev
+  kv_need '/usr/include/png.h' libpng-dev
   kv_need '/usr/include/freetype2/ft2build.h' libfreetype-dev
   kv_need '/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf' fonts-dejavu-core # for the tests
   kv_need '/usr/include/gtest/gtest.h' libgtest-dev
