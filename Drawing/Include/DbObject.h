@@ -5,9 +5,10 @@
 //   ...
 //   line.release();                                            // closes it and notifies reactors of the changes
 //
-// To write a class, derive from this one, call assertWriteEnabled first in every setter, and write and read the fields
-// in dwgOutFields and dwgInFields, and for DXF files also in dxfOutFields and dxfInFields. Declare the class with
-// KV_DECLARE_MEMBERS, define its members with KV_DB_DEFINE_CLASS, and call X::rxInit before the first use.
+// To write a class, derive from this one. In every setter, check the value first, then call assertWriteEnabled, then
+// store the value. Write and read the fields in dwgOutFields and dwgInFields, and for DXF files also in dxfOutFields
+// and dxfInFields. Declare the class with KV_DECLARE_MEMBERS, define its members with
+// KV_DB_DEFINE_CLASS, and call X::rxInit before the first use.
 #pragma once
 
 #include "DbObjectId.h"

@@ -1,5 +1,9 @@
 // The numbered rules above the gate in DbTransactImpl.cpp, in their order; ReactorsTest.cpp has those from 7 on.
 #include "DbDatabaseReactor.h"
+#include "DbLayerTableRecord.h"
+#include "DbObjectReactor.h"
+#include "DbPlotSettingsValidator.h"
+#include "TestShapes.h"
 #include "UndoHost.h"
 
 namespace {
@@ -105,6 +109,82 @@ TEST_F(UndoContract, anAbortTakesBackItsLevelWhoeverObjects) {
   }
   EXPECT_THROW(database->abortTransaction(), KvError);
   EXPECT_EQ(points(a), Points{1});
+}
+
+// --- a refused value is no change
+
+template<class Call> bool isRefused(Call call) {
+  try {
+    if constexpr (!std::is_void_v<decltype(call())>)
+      return call() != eOk;
+    else
+      return call(), false;
+  } catch (const KvError&) {
+    return true;
+  }
+}
+
+struct RefusedValue {
+  const char* name;
+  std::function<KvDbObjectId(KvDbDatabase&)> object;
+  std::function<bool(KvDbObject*)> refuses;
+};
+
+// `set` calls a setter of a T&, which throws or returns an error. `existing` finds the object in the drawing; without
+// it, the drawing gets a new one.
+template<class T, class Set>
+RefusedValue refused(const char* name, Set set, std::function<KvDbObjectId(KvDbDatabase&)> existing = nullptr) {
+  const auto object = [=](KvDbDatabase& drawing) {
+    return existing ? existing(drawing) : drawing.addKvDbObject(KvSmartPtr<T>(T::createObject()));
+  };
+  return {name, object, [=](KvDbObject* it) { return isRefused([&] { return set(static_cast<T&>(*it)); }); }};
+}
+
+const RefusedValue kRefusedValues[] = {
+    refused<KvDbLayerTableRecord>(
+        "layer name", [](auto& layer) { layer.setName(L"a<b"); }, &KvDbDatabase::getCLAYER),
+    refused<KvDbPlotSettings>("paper of a page setup",
+                              [](auto& setup) {
+                                auto* validator = setup.database()->appServices()->plotSettingsValidator();
+                                return validator->setCanonicalMediaName(&setup, L"none such");
+                              }),
+};
+
+#pragma GCC diagnostic ignored "-Wunused-parameter"
+struct ObjectNotices : KvDbObjectReactor {
+  std::string names;
+#define KV_OBJECT_EVENT(name, parameters, arguments)                                                                   \
+  void name parameters override { names += #name " "; }
+#include "DbObjectEvents.def"
+};
+struct DatabaseNotices : KvDbDatabaseReactor {
+  std::string names;
+#define KV_DATABASE_EVENT(name, parameters, arguments)                                                                 \
+  void name parameters override { names += #name " "; }
+#include "DbDatabaseEvents.def"
+};
+
+class RefusedValues : public Shapes {};
+
+TEST_F(RefusedValues, areNoChange) {
+  for (const RefusedValue& value : kRefusedValues) {
+    SCOPED_TRACE(value.name);
+    const KvDbObjectId id = value.object(*database);
+    database->startUndoRecord();
+    database->setLTSCALE(database->getLTSCALE() + 1);
+    database->undo();
+    KvStaticRxObject<ObjectNotices> ofObject;
+    KvStaticRxObject<DatabaseNotices> ofDatabase;
+    KvDbObjectPtr object = id.safeOpenObject(KvDb::kForWrite);
+    object->addReactor(&ofObject);
+    database->addReactor(&ofDatabase);
+    EXPECT_TRUE(value.refuses(object));
+    database->removeReactor(&ofDatabase);
+    object->removeReactor(&ofObject);
+    object.release();
+    EXPECT_TRUE(database->hasRedo());
+    EXPECT_EQ(ofObject.names + ofDatabase.names, "");
+  }
 }
 
 } // namespace

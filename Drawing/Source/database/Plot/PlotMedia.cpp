@@ -140,7 +140,7 @@ KvString Validator::getLocalMediaName(Setup* settings, const KvString& canonical
   return getLocalMediaName(settings, findMedia(canonicalName, &KvDbPlotMediaInfo::canonicalName));
 }
 
-// --- selecting a paper. The application is queried before anything is stored, and callers have enabled writing.
+// --- selecting a paper. The application is queried before the page setup changes.
 
 // The list of a device may contain only names.
 KvResult Validator::completeMedia(int index) {
@@ -161,9 +161,9 @@ KvResult Validator::applyMediaName(Setup* settings, const KvString& device, cons
   const int index = selectDevice(settings, device, name == kOwnPaperName) ? findMedia(name) : -1;
   if (index < 0) return eInvalidInput;
   if (const KvResult failed = completeMedia(index); failed != eOk) return failed;
-  const KvDbPlotMediaInfo& media = std::as_const(m_mediaList)[index];
+  const KvDbPlotMediaInfo media = m_mediaList[index]; // reactors of the page setup may change the list
 
-  KvPlotValues& it = *implOf<KvDbPlotSettingsImpl>(settings);
+  KvPlotValues& it = *writing<KvDbPlotSettingsImpl>(settings);
   it.m_canonicalMediaName = name;
   it.m_plotPaperUnits = unitsWith(settings, media.units);
   it.m_paper = paperInMillimeters(media);
@@ -184,7 +184,7 @@ KvString Validator::defaultMediaName(const Setup* settings) const {
 KvResult Validator::setPlotCfgName(Setup* settings, const KvString& device, const KvString& media) {
   if (!settings || device.isEmpty()) return eInvalidInput;
   const KvMutexAutoLock lock(m_mutex);
-  settings->assertWriteEnabled();
+  settings->assertWriteEnabled(false, false);
   if (!selectDevice(settings, device, settings->getCanonicalMediaName().iCompare(kOwnPaperName) == 0))
     return eInvalidInput;
   return applyMediaName(settings, device, media.isEmpty() ? defaultMediaName(settings) : media, [&](KvPlotValues& it) {
@@ -196,7 +196,7 @@ KvResult Validator::setPlotCfgName(Setup* settings, const KvString& device, cons
 KvResult Validator::setCanonicalMediaName(Setup* settings, const KvString& media) {
   if (!settings || media.isEmpty()) return eInvalidInput;
   const KvMutexAutoLock lock(m_mutex);
-  settings->assertWriteEnabled();
+  settings->assertWriteEnabled(false, false);
   return applyMediaName(settings, settings->getPlotCfgName(), media,
                         [&](KvPlotValues& it) { it.m_requestedMediaName = media; });
 }
@@ -205,7 +205,7 @@ KvResult Validator::setClosestMediaName(Setup* settings, double width, double he
                                         bool matchPrintableArea) {
   if (!settings || !isPaperUnit(units) || !kvdbAreFinite(width, height)) return eInvalidInput;
   const KvMutexAutoLock lock(m_mutex);
-  settings->assertWriteEnabled();
+  settings->assertWriteEnabled(false, false);
   if (!selectDeviceOf(settings)) return eInvalidInput;
   KvResult failure = eInvalidInput;
   for (KvUInt32 i = 0; i < m_mediaList.size(); ++i)
@@ -221,10 +221,10 @@ KvResult Validator::setClosestMediaName(Setup* settings, double width, double he
 KvResult Validator::setPlotPaperUnits(Setup* settings, Setup::PlotPaperUnits units) {
   if (!settings) return eInvalidInput;
   const KvMutexAutoLock lock(m_mutex);
-  KvPlotValues& it = *writing<KvDbPlotSettingsImpl>(settings);
+  settings->assertWriteEnabled(false, false);
   if (!isPaperUnit(units)) return eInvalidInput;
-  const int index = selectDeviceOf(settings) ? findMedia(it.m_canonicalMediaName) : -1;
+  const int index = selectDeviceOf(settings) ? findMedia(settings->getCanonicalMediaName()) : -1;
   if (index >= 0 && (units == Setup::kPixels) != (m_mediaList[index].units == Setup::kPixels)) return eInvalidInput;
-  it.m_plotPaperUnits = units;
+  writing<KvDbPlotSettingsImpl>(settings)->m_plotPaperUnits = units;
   return index < 0 ? eInvalidInput : recomputePlotData(settings);
 }

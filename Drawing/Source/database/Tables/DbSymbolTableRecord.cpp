@@ -14,10 +14,10 @@ KV_DB_DEFINE_OBJECT(KvDbSymbolTableRecord, KvDbObject);
 KvString KvDbSymbolTableRecord::getName() const { return reading<Impl>(this)->getName(); }
 
 void KvDbSymbolTableRecord::setName(const KvString& name) {
-  Impl* impl = writing<Impl>(this);
+  assertWriteEnabled(false, false);
   const KvString decoded = name.isEmpty() ? name : KvCharMapper::convertCIFcoding(name);
-  if (impl->verifyName(decoded, false) >= 0) throw KvError(eInvalidName);
-  impl->setName(decoded);
+  if (implOf<Impl>(this)->verifyName(decoded, false) >= 0) throw KvError(eInvalidName);
+  writing<Impl>(this)->setName(decoded);
 }
 
 int KvDbSymbolTableRecordImpl::verifyName(const KvString& name, bool allowLeadingAsterisk) const {
