@@ -66,13 +66,13 @@ bool KvDb2dPolyline::subWorldDraw(KvGiWorldDraw* draw) const {
 
 KvResult KvDb2dPolyline::subExplode(KvArray<KvRxObjectPtr>& pieces) const {
   const Impl* impl = reading<Impl>(this);
-  return explodePolyline(this, impl->shapeOf(impl->drawnVertices()), pieces);
+  return kvdbExplodePolyline(this, impl->shapeOf(impl->drawnVertices()), pieces);
 }
 
 void KvDb2dPolylineImpl::transformBy(const KvGeMatrix3d& matrix) {
   const KvPlaneMove move(m_normal, matrix);
   forEachVertex([&](KvDb2dVertexImpl& vertex) {
-    moveVertex(vertex.m_vertex, m_elevation, move);
+    kvdbMoveVertex(vertex.m_vertex, m_elevation, move);
     if (vertex.m_flags & KvDb2dVertexImpl::kHasTangent) vertex.m_tangent = move.angle(vertex.m_tangent);
   });
   m_startWidth = move.length(m_startWidth);
@@ -82,7 +82,7 @@ void KvDb2dPolylineImpl::transformBy(const KvGeMatrix3d& matrix) {
 }
 
 KvDbEntityPtr KvDb2dPolylineImpl::distortedCopy(const KvDbEntity* entity, const KvPlaneMove& move) const {
-  const KvDbPolylinePtr light = polylineLike(entity, shapeOf(drawnVertices()), move);
+  const KvDbPolylinePtr light = kvdbPolylineLike(entity, shapeOf(drawnVertices()), move);
   light->setLinetypeGenerated(m_flags & kIsLinetypeGenerated);
   return light;
 }

@@ -53,7 +53,7 @@ KvDbEntityPtr KvDbCircleImpl::distortedCopy(const KvDbEntity* entity, const KvPl
     const KvGeVector2d spoke = KvGeVector2d(m_radius, 0).rotateBy(startAngle() + sweep() * i / 2);
     halves[i] = {m_center.convert2d() + spoke, std::tan(sweep() / 8)};
   }
-  return polylineLike(entity, {{halves, isClosed ? 2u : 3u}, isClosed, m_normal, m_center.z}, move);
+  return kvdbPolylineLike(entity, {{halves, isClosed ? 2u : 3u}, isClosed, m_normal, m_center.z}, move);
 }
 
 // --- writing and reading
@@ -82,5 +82,5 @@ KvResult KvDbCircleImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
 void KvDbCircleImpl::repair(const KvDbFiler* filer, const KvDbEntity* entity) {
   constexpr double kDot = 1e-6; // a circle without a radius was invisible, and a tiny one remains so
   KvDbPlanarEntityImpl::repair(filer, entity);
-  repairSize(m_radius, kDot, msgRadius, filer, entity);
+  kvdbRepairSize(m_radius, kDot, msgRadius, filer, entity);
 }

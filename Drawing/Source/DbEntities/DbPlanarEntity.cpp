@@ -56,7 +56,7 @@ void KvDbPlanarEntityImpl::moveExtrusion(const KvGeMatrix3d& matrix) {
 }
 
 KvResult KvDbPlanarEntity::subTransformBy(const KvGeMatrix3d& matrix) {
-  if (!isFitForEntities(matrix) || !(reading<Impl>(this)->isDistortable() || matrix.isUniScaledOrtho()))
+  if (!kvdbIsFitForEntities(matrix) || !(reading<Impl>(this)->isDistortable() || matrix.isUniScaledOrtho()))
     return eNotUniform;
   writing<Impl>(this)->transformBy(matrix);
   xDataTransformBy(matrix);
@@ -86,7 +86,7 @@ KvResult KvDbPlanarEntity::subGetTransformedCopy(const KvGeMatrix3d& matrix, KvD
 // --- writing and reading
 
 void KvDbPlanarEntityImpl::repair(const KvDbFiler* filer, const KvDbEntity*) {
-  m_normal = checkNormal(m_normal, filer->getAuditInfo(), objectId());
+  kvdbRepairNormal(m_normal, filer, objectId());
 }
 
 KvResult KvDbPlanarEntity::dwgInFields(KvDbDwgFiler* filer) {

@@ -73,18 +73,18 @@ bool KvDbPolyline::subWorldDraw(KvGiWorldDraw* draw) const {
 }
 
 KvResult KvDbPolyline::subExplode(KvArray<KvRxObjectPtr>& pieces) const {
-  return explodePolyline(this, reading<Impl>(this)->shape(), pieces);
+  return kvdbExplodePolyline(this, reading<Impl>(this)->shape(), pieces);
 }
 
 void KvDbPolylineImpl::transformBy(const KvGeMatrix3d& matrix) {
   const KvPlaneMove move(m_normal, matrix);
-  for (Vertex& vertex : m_vertices) moveVertex(vertex, m_elevation, move);
+  for (Vertex& vertex : m_vertices) kvdbMoveVertex(vertex, m_elevation, move);
   m_elevation = move.point({0, 0, m_elevation}).z;
   takePlane(move);
 }
 
 KvDbEntityPtr KvDbPolylineImpl::distortedCopy(const KvDbEntity* entity, const KvPlaneMove& move) const {
-  const KvDbPolylinePtr copy = polylineLike(entity, shape(), move);
+  const KvDbPolylinePtr copy = kvdbPolylineLike(entity, shape(), move);
   copy->setLinetypeGenerated(m_isLinetypeGenerated);
   return copy;
 }

@@ -124,8 +124,8 @@ void KvDbTextImpl::setMissingElevation(double elevation) {
 void KvDbTextImpl::repair(const KvDbFiler* filer, const KvDbEntity* entity) {
   KvDbPlanarEntityImpl::repair(filer, entity);
   const double usual = database() ? database()->getTEXTSIZE() : 0;
-  repairSize(m_place.height, usual > 0 ? usual : Placement().height, msgHeight, filer, entity);
-  repairSize(m_place.widthFactor, 1, msgWidth, filer, entity);
+  kvdbRepairSize(m_place.height, usual > 0 ? usual : Placement().height, msgHeight, filer, entity);
+  kvdbRepairSize(m_place.widthFactor, 1, msgWidth, filer, entity);
   if (m_horizontalMode < KvDb::kTextLeft || m_horizontalMode > KvDb::kTextFit) m_horizontalMode = KvDb::kTextLeft;
   if (m_verticalMode < KvDb::kTextBase || m_verticalMode > KvDb::kTextTop) m_verticalMode = KvDb::kTextBase;
   if (filer->isFile()) m_styleId = styleId(); // in a file, a missing style means "Standard", not the current style

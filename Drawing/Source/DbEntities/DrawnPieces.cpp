@@ -216,7 +216,7 @@ void drawInto(KvGiGeometrySimplifier& sink, const KvDbEntity* entity, KvDbDataba
 
 } // namespace
 
-bool appendDrawnPiecesOf(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) {
+bool kvdbAppendDrawnPiecesOf(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) {
   KvArray<KvRxObjectPtr> own;
   PiecesOfEntity maker(entity, own);
   drawInto(maker, entity, entity->database(), kRegenForExplode);
@@ -224,8 +224,8 @@ bool appendDrawnPiecesOf(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& piece
   return !own.isEmpty();
 }
 
-void appendClipped(const KvDbEntityPtr& entity, const KvDbBlockReference* reference, const KvGeMatrix3d& placed,
-                   KvArray<KvRxObjectPtr>& pieces) {
+void kvdbAppendClipped(const KvDbEntityPtr& entity, const KvDbBlockReference* reference, const KvGeMatrix3d& placed,
+                       KvArray<KvRxObjectPtr>& pieces) {
   KvDbDatabase* const drawing = reference->database();
   const Clip clip{reference, placed};
   Amount whole, shown;

@@ -27,9 +27,9 @@ KvCmColor kvdbColorOf(KvUInt32 rgb); // by its index if it has one
 
 // Appends points, lines, polylines, circles and arcs that look like the entity, except that areas are not filled.
 // Returns false if it draws nothing.
-bool appendDrawnPiecesOf(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces);
+bool kvdbAppendDrawnPiecesOf(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces);
 
 // Appends the entity as far as the clip of the reference shows it: the entity itself, or lines if a part is hidden.
 // `placed` is where the reference displays its block.
-void appendClipped(const KvDbEntityPtr& entity, const KvDbBlockReference* reference, const KvGeMatrix3d& placed,
-                   KvArray<KvRxObjectPtr>& pieces);
+void kvdbAppendClipped(const KvDbEntityPtr& entity, const KvDbBlockReference* reference, const KvGeMatrix3d& placed,
+                       KvArray<KvRxObjectPtr>& pieces);

@@ -46,22 +46,22 @@ public:
   void ensureDefaultTableStyle(KvDbDatabase* database) override { kvdbEnsureDefaultTableStyle(database); }
   void ensureDefaultMLeaderStyle(KvDbDatabase* database, int) override { kvdbEnsureDefaultMLeaderStyle(database); }
   KvResult explodeBlockReference(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces) override {
-    return appendPiecesOf(reference, pieces);
+    return kvdbAppendPiecesOf(reference, pieces);
   }
   void composeAnnotativeObject(KvDbBlockReference* reference) override {
     kvdbContextsOf(reference)->compose(reference);
   }
   KvResult explodeViewport(const KvDbViewport* viewport, KvArray<KvRxObjectPtr>& pieces) override {
-    appendPiecesOf(viewport, pieces);
+    kvdbAppendPiecesOf(viewport, pieces);
     return eOk;
   }
   KvResult polylineOutline(const KvDbObjectId& polyline, KvArray<KvGePoint2d>& outline,
                            const KvGeMatrix3d& fromWorld) override {
-    return outlineOfPolyline(polyline, outline, fromWorld);
+    return kvdbOutlineOfPolyline(polyline, outline, fromWorld);
   }
   KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) override {
     const KvResult result = entity->explode(pieces);
-    return result == eNotImplemented && !isInR12(entity) && appendDrawnPiecesOf(entity, pieces) ? eOk : result;
+    return result == eNotImplemented && !isInR12(entity) && kvdbAppendDrawnPiecesOf(entity, pieces) ? eOk : result;
   }
   KvResult explodeForR12(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) override {
     constexpr KvUInt32 kMost = 100000; // so that pieces that consist of themselves come to an end

@@ -63,7 +63,7 @@ template<class Entity> void auditNumbers(KvObjectAudit& audit, Entity& entity) {
 void KvDbPlanarEntityImpl::audit(KvObjectAudit& audit) {
   KvDbEntityImpl::audit(audit);
   auditNumbers(audit, *this);
-  auditNormal(audit, m_normal);
+  kvdbAuditNormal(audit, m_normal);
 }
 
 void KvDb2dVertexImpl::audit(KvObjectAudit& audit) {

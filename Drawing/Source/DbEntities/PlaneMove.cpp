@@ -3,7 +3,7 @@
 #include <cmath>
 #include <initializer_list>
 
-bool isFitForEntities(const KvGeMatrix3d& matrix) {
+bool kvdbIsFitForEntities(const KvGeMatrix3d& matrix) {
   for (const auto& row : matrix.entry)
     for (const double entry : row)
       if (!std::isfinite(entry)) return false;
@@ -14,7 +14,7 @@ KvPlaneMove::KvPlaneMove(const KvGeVector3d& normal, const KvGeMatrix3d& matrix)
   const KvGeMatrix3d toWorld = matrix * KvGeMatrix3d::planeToWorld(normal);
   const KvGeTol& exact = KvGeContext::gZeroTol;
   m_normal = toWorld.getCsXAxis().normal(exact).crossProduct(toWorld.getCsYAxis().normal(exact));
-  m_keepsAPlane = isFitForEntities(matrix) && !m_normal.isZeroLength();
+  m_keepsAPlane = kvdbIsFitForEntities(matrix) && !m_normal.isZeroLength();
   m_normal.normalize();
   if (m_normal.dotProduct(toWorld.getCsZAxis()) < 0) m_normal = -m_normal;
   for (const unsigned i : {0u, 1u, 2u}) // removes rounding errors after a rotation by 90 degrees, and negative zeros

@@ -29,4 +29,4 @@ private:
 };
 
 // Whether the matrix is affine and all its elements are finite.
-bool isFitForEntities(const KvGeMatrix3d& matrix);
+bool kvdbIsFitForEntities(const KvGeMatrix3d& matrix);

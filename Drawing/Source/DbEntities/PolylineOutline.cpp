@@ -6,7 +6,8 @@
 #include "GiContextForDbDatabase.h"
 #include "Graphics/ClippingBoundaryBuilder.h"
 
-KvResult outlineOfPolyline(const KvDbObjectId& polyline, KvArray<KvGePoint2d>& outline, const KvGeMatrix3d& fromWorld) {
+KvResult kvdbOutlineOfPolyline(const KvDbObjectId& polyline, KvArray<KvGePoint2d>& outline,
+                               const KvGeMatrix3d& fromWorld) {
   const KvDbObjectPtr object = polyline.openObject();
   if (KvDbPolyline::cast(object).isNull() && KvDb2dPolyline::cast(object).isNull()) return eWrongObjectType;
   KvStaticRxObject<KvGiContextForDbDatabase> context;

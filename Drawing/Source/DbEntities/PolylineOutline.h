@@ -6,4 +6,5 @@
 class KvGeMatrix3d;
 class KvGePoint2d;
 
-KvResult outlineOfPolyline(const KvDbObjectId& polyline, KvArray<KvGePoint2d>& outline, const KvGeMatrix3d& fromWorld);
+KvResult kvdbOutlineOfPolyline(const KvDbObjectId& polyline, KvArray<KvGePoint2d>& outline,
+                               const KvGeMatrix3d& fromWorld);

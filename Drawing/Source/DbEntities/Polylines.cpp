@@ -40,7 +40,7 @@ void samplePoints(const KvGiPolyline& shape, KvUInt32 segment, KvArray<KvGePoint
 
 } // namespace
 
-KvResult explodePolyline(const KvDbEntity* source, const KvGiPolyline& shape, KvArray<KvRxObjectPtr>& pieces) {
+KvResult kvdbExplodePolyline(const KvDbEntity* source, const KvGiPolyline& shape, KvArray<KvRxObjectPtr>& pieces) {
   const KvGeMatrix3d toWorld = KvGeMatrix3d::planeToWorld(shape.normal);
   const KvUInt32 before = pieces.size();
   for (KvUInt32 i = 0; i < shape.numSegments(); ++i) {
@@ -52,7 +52,7 @@ KvResult explodePolyline(const KvDbEntity* source, const KvGiPolyline& shape, Kv
   return pieces.size() > before ? eOk : eCannotExplode;
 }
 
-KvDbPolylinePtr polylineLike(const KvDbEntity* source, const KvGiPolyline& shape, const KvPlaneMove& move) {
+KvDbPolylinePtr kvdbPolylineLike(const KvDbEntity* source, const KvGiPolyline& shape, const KvPlaneMove& move) {
   const KvDbPolylinePtr polyline = KvDbPolyline::createObject();
   polyline->setPropertiesFrom(source);
   KvDbPolylineImpl* impl = implOf<KvDbPolylineImpl>(polyline);
@@ -78,7 +78,7 @@ KvDbPolylinePtr polylineLike(const KvDbEntity* source, const KvGiPolyline& shape
   return polyline;
 }
 
-void moveVertex(KvGiPolyline::Vertex& vertex, double elevation, const KvPlaneMove& move) {
+void kvdbMoveVertex(KvGiPolyline::Vertex& vertex, double elevation, const KvPlaneMove& move) {
   vertex.point = move.point({vertex.point, elevation}).convert2d();
   if (move.isMirroring() && vertex.bulge != 0) vertex.bulge = -vertex.bulge;
   vertex.startWidth = move.length(vertex.startWidth);

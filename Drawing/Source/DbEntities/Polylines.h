@@ -7,11 +7,11 @@
 #include "PlaneMove.h"
 
 // Appends a line or an arc for each segment with a length. Returns eCannotExplode if there is none.
-KvResult explodePolyline(const KvDbEntity* source, const KvGiPolyline& shape, KvArray<KvRxObjectPtr>& pieces);
+KvResult kvdbExplodePolyline(const KvDbEntity* source, const KvGiPolyline& shape, KvArray<KvRxObjectPtr>& pieces);
 
 // Returns the transformed shape, with chords instead of arcs. They deviate by at most a thousandth of the size of the
 // arc.
-KvDbPolylinePtr polylineLike(const KvDbEntity* source, const KvGiPolyline& shape, const KvPlaneMove& move);
+KvDbPolylinePtr kvdbPolylineLike(const KvDbEntity* source, const KvGiPolyline& shape, const KvPlaneMove& move);
 
 // Only for transformations that keep shapes.
-void moveVertex(KvGiPolyline::Vertex& vertex, double elevation, const KvPlaneMove& move);
+void kvdbMoveVertex(KvGiPolyline::Vertex& vertex, double elevation, const KvPlaneMove& move);

@@ -93,7 +93,7 @@ private:
     if (KvDbSpatialFilter::getFilter(reference).isNull()) return;
     KvArray<KvRxObjectPtr> shown;
     for (KvUInt32 i = index; i < m_pieces.size(); ++i)
-      appendClipped(KvDbEntityPtr(m_pieces[i]), reference, placed, shown);
+      kvdbAppendClipped(KvDbEntityPtr(m_pieces[i]), reference, placed, shown);
     m_pieces.resize(index);
     m_pieces.append(shown);
   }
@@ -128,7 +128,7 @@ private:
 
 } // namespace
 
-KvResult appendPiecesOf(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces) {
+KvResult kvdbAppendPiecesOf(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces) {
   KvArray<KvRxObjectPtr> own;
   ReferenceExploder exploder(own);
   const KvDbMInsertBlockPtr grid = KvDbMInsertBlock::cast(reference);

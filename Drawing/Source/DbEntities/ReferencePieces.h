@@ -4,4 +4,4 @@
 #include "DbBlockReference.h"
 
 // Appends all pieces. Returns eCannotExplode and appends nothing if one of them cannot be created.
-KvResult appendPiecesOf(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces);
+KvResult kvdbAppendPiecesOf(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces);

@@ -4,7 +4,7 @@
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "Host/HostReports.h"
 
-void repairSize(double& size, double substitute, KvMessage what, const KvDbFiler* filer, const KvDbObject* object) {
+void kvdbRepairSize(double& size, double substitute, KvMessage what, const KvDbFiler* filer, const KvDbObject* object) {
   if (size > 0 && std::isfinite(size)) return;
   KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
   const KvString found = host.formatMessage(what, size);

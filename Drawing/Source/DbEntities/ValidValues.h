@@ -24,4 +24,4 @@ inline KvGeVector3d validNormal(KvGeVector3d normal) {
 }
 
 // Replaces a negative size by its absolute value, and 0, infinity and NaN by `substitute`.
-void repairSize(double& size, double substitute, KvMessage what, const KvDbFiler* filer, const KvDbObject* object);
+void kvdbRepairSize(double& size, double substitute, KvMessage what, const KvDbFiler* filer, const KvDbObject* object);

@@ -112,7 +112,7 @@ void drawModel(const KvDbViewport* viewport, KvGiContext& context, PiecesOnPaper
 
 } // namespace
 
-void appendPiecesOf(const KvDbViewport* viewport, KvArray<KvRxObjectPtr>& pieces) {
+void kvdbAppendPiecesOf(const KvDbViewport* viewport, KvArray<KvRxObjectPtr>& pieces) {
   KvDbDatabase* drawing = viewport->database();
   KvStaticRxObject<KvGiContextForDbDatabase> context;
   context.setDatabase(drawing, false);

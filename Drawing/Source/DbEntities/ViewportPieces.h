@@ -7,4 +7,4 @@ class KvDbViewport;
 
 // Appends what a viewport shows, and its border, as points, lines and polylines on the paper. Nothing in the drawing
 // changes.
-void appendPiecesOf(const KvDbViewport* viewport, KvArray<KvRxObjectPtr>& pieces);
+void kvdbAppendPiecesOf(const KvDbViewport* viewport, KvArray<KvRxObjectPtr>& pieces);

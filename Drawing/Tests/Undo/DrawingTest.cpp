@@ -49,9 +49,9 @@ protected:
 
   // --- the drawing as it is
   void writeSettings(KvDbDwgFiler& filer) const {
-#define KV_HDR(N, T, Mode, ...) KV_IF_REPLAYED(Mode, writeUndoValue(filer, database->get##N());)
+#define KV_HDR(N, T, Mode, ...) KV_IF_REPLAYED(Mode, kvdbWriteUndoValue(filer, database->get##N());)
 #include "Variables/HeaderVariables.def"
-#define KV_DIM(N, ...) writeUndoValue(filer, database->dim##N());
+#define KV_DIM(N, ...) kvdbWriteUndoValue(filer, database->dim##N());
 #include "Variables/DimensionVariables.def"
     for (const KvChar* name : {L"USERS1", L"USERS5", L"BINDTYPE", L"TILEMODE", L"CANNOSCALE", L"CVPORT"})
       kvdbDwgOutResBufChain(&filer, database->getSysVar(name));

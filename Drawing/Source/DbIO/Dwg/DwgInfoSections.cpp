@@ -9,6 +9,7 @@
 #include "Variables/DbDrawingSettings.h"
 #include <algorithm>
 
+namespace {
 namespace info {
 
 using enum KvDwgSection;
@@ -223,6 +224,7 @@ constexpr std::pair<KvDwgImageKind, KvBinaryData KvThumbnailImage::*> kImages[] 
     {KvDwgImageKind::kPng, &KvThumbnailImage::png}};
 
 } // namespace info
+} // namespace
 
 KvDwgPreview kvDwgPreviewOf(KvThumbnailImage image, KvDb::DwgVersion version) {
   if (version < KvDb::vAC27 && image.hasPng()) { // programs of these versions do not support PNG

@@ -23,6 +23,7 @@
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "OwnedIds.h"
 
+namespace {
 namespace lost {
 
 using Orphan = KvDwgRecovery::Orphan;
@@ -90,6 +91,7 @@ void enter(const KvDbObjectId& dictionaryId, KvDbObject* entry) {
 }
 
 } // namespace lost
+} // namespace
 
 // --- before any object is read
 
@@ -202,7 +204,7 @@ void KvDwgRecovery::nameLostBlocks() {
       impl->setNameFromDXF(id == database()->getModelSpaceId() ? modelSpaceStr : paperSpaceStr, m_loader.getDwgVer());
     else if (impl->baseName().isEmpty())
       impl->setNameFromDXF(kvDbGenerateName(id, database()->appServices()), m_loader.getDwgVer());
-    else if (isStarName(impl->baseName()) && !isPaperSpaceName(impl->baseName()))
+    else if (kvdbIsAnonymousName(impl->baseName()))
       impl->setFlag(lost::BlockImpl::kAnonymous, true);
   }
 }

@@ -23,7 +23,7 @@ constexpr KvUInt32 kPlain = 1, kPacked = 2;
 constexpr KvUInt32 kNotEncrypted = 0, kEncrypted = 1, kUnknownEncryption = 2;
 // The sections by id, from 1 on. The first ones always have these ids; the others are numbered without gaps.
 constexpr size_t kNumFixedIds = 8;
-inline constexpr KvDwgSection kSectionsById[] = {
+constexpr KvDwgSection kSectionsById[] = {
     KvDwgSection::kHeader,      KvDwgSection::kAuxHeader,    KvDwgSection::kClasses,   KvDwgSection::kHandles,
     KvDwgSection::kTemplate,    KvDwgSection::kObjFreeSpace, KvDwgSection::kObjects,   KvDwgSection::kRevHistory,
     KvDwgSection::kSummaryInfo, KvDwgSection::kPreview,      KvDwgSection::kAppInfo,   KvDwgSection::kAppInfoHistory,

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <set>
 
+namespace {
 namespace dxfHeader {
 
 constexpr KvDb::DwgVersion kAll = KvDb::vAC12, k13 = KvDb::vAC13, k15 = KvDb::vAC15, k18 = KvDb::vAC18,
@@ -128,6 +129,7 @@ KvStoredValue valueOf(const Field& field, const KvDxfTextFiler& filer) {
 }
 
 } // namespace dxfHeader
+} // namespace
 
 using dxfHeader::Field;
 

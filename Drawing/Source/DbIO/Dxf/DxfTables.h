@@ -12,7 +12,7 @@ struct KvDxfTable {
   int turn;
 };
 
-inline constexpr KvDxfTable kDxfTables[] = {
+constexpr KvDxfTable kDxfTables[] = {
     {"VPORT", L"KvDbViewportTable", 6},  {"LTYPE", L"KvDbLinetypeTable", 2},    {"LAYER", L"KvDbLayerTable", 3},
     {"STYLE", L"KvDbTextStyleTable", 1}, {"VIEW", L"KvDbViewTable", 5},         {"UCS", L"KvDbUCSTable", 4},
     {"APPID", L"KvDbRegAppTable", 0},    {"DIMSTYLE", L"KvDbDimStyleTable", 7}, {"BLOCK_RECORD", L"KvDbBlockTable", 8}};

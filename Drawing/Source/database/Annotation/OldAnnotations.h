@@ -14,8 +14,8 @@ class KvResBuf;
 // this is done, and no annotation scales are read from files.
 bool kvdbIsAnnotationCompositionDisabled();
 
-inline constexpr KvChar kvdbSplitMark[] = L"AcadAnnotativeDecomposition";  // extended data of the objects and layers
-inline constexpr KvChar kvdbScaleOfLayer[] = L"ASDK_XREC_ANNO_SCALE_INFO"; // xrecord with the scale and the old layer
+constexpr KvChar kvdbSplitMark[] = L"AcadAnnotativeDecomposition";  // extended data of the objects and layers
+constexpr KvChar kvdbScaleOfLayer[] = L"ASDK_XREC_ANNO_SCALE_INFO"; // xrecord with the scale and the old layer
 
 // Before a save, if the version needs it and SAVEFIDELITY is on. The original remains, with all its scales, as the
 // object for its default scale.

@@ -108,7 +108,7 @@ KvResult KvDbBlockReferenceImpl::bestFitExtents(const KvDbEntity* reference, KvG
   const KvDbBlockTableRecordPtr block = getBlock();
   if (block.isNull()) return eInvalidExtents;
   KvGeExtents3d all;
-  if (!showsPlaceholder(block) && KvBlockMeasuring::mayEnter(this)) {
+  if (!kvdbShowsPlaceholder(block) && KvBlockMeasuring::mayEnter(this)) {
     const KvBlockMeasuring measuring(block);
     if (measuring.mustStop()) return eInvalidExtents;
     const KvGeMatrix3d first = blockTransform(displayedPlacement(block), block->origin());

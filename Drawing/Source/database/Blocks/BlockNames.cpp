@@ -21,6 +21,10 @@ bool isPaperSpaceName(const KvString& name, KvDb::DwgVersion version) {
   return beginsWith(name, KvDbSymUtil::blockPaperSpaceName(version));
 }
 
+bool kvdbIsAnonymousName(const KvString& name) {
+  return isStarName(name) && name.iCompare(modelSpaceStr) != 0 && !isPaperSpaceName(name);
+}
+
 int KvDbBlockTableRecordImpl::verifyName(const KvString& name, bool) const {
   return KvDbSymbolTableRecordImpl::verifyName(name, true);
 }
@@ -34,7 +38,7 @@ void KvDbBlockTableRecordImpl::setName(const KvString& name) {
   if (name == m_baseName) return;
   if (name.isEmpty()) throw KvError(eEmptyName);
   const bool isUndo = isDBRO() && KvDbDatabaseState::getImpl(database())->isPerformingDbUndo();
-  const bool isAnonymous = isStarName(name) && name.iCompare(modelSpaceStr) != 0 && !isPaperSpaceName(name);
+  const bool isAnonymous = kvdbIsAnonymousName(name);
   if (isAnonymous && name.getLength() > 2 && !isUndo) throw KvError(eBlockNotFound);
   KvString indexed = name;
   const KvDbBlockTablePtr table = KvDbBlockTable::cast(ownerId().openObject(KvDb::kForRead, true));

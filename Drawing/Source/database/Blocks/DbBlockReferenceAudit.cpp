@@ -29,8 +29,8 @@ void KvDbBlockReferenceImpl::auditPlacement(KvObjectAudit& audit) {
   KvGeScale3d& scale = m_placement.scale;
   if (!isValidScale(scale) &&
       audit.report(audit.text(msgScale, scale.sx, scale.sy, scale.sz), audit.text(msgScaleMustNotBeZero), L"1.0"))
-    replaceInvalidFactors(scale);
-  auditNormal(audit, m_normal);
+    kvdbReplaceInvalidFactors(scale);
+  kvdbAuditNormal(audit, m_normal);
   KvGePoint3d& at = m_placement.position;
   audit.checkFinite({&at.x, &at.y, &at.z, &m_placement.rotation});
 }

@@ -15,7 +15,7 @@
 
 // --- repairs
 
-void replaceInvalidFactors(KvGeScale3d& scale) {
+void kvdbReplaceInvalidFactors(KvGeScale3d& scale) {
   for (double* factor : {&scale.sx, &scale.sy, &scale.sz})
     if (!isValidScale({*factor, 1, 1})) *factor = 1;
 }
@@ -25,7 +25,7 @@ void KvDbBlockReferenceImpl::fixScale(KvDbAuditInfo* audit) {
   if (isValidScale(scale)) return;
   KvDbBaseHostAppServices& host = kvdbHostOf(database());
   const KvString found = host.formatMessage(msgScale, scale.sx, scale.sy, scale.sz);
-  replaceInvalidFactors(scale);
+  kvdbReplaceInvalidFactors(scale);
   const KvDbObject* reference = isDBRO() ? getObject() : nullptr;
   if (!audit) return host.warning(kvDbGetObjectName(reference) + L":\n" + found);
   audit->errorsFound(1);
@@ -37,7 +37,7 @@ void KvDbBlockReferenceImpl::fixScale(KvDbAuditInfo* audit) {
 void KvDbBlockReferenceImpl::finishReading(const KvDbFiler* filer) {
   fixScale(filer->getAuditInfo());
   normalizeRotation(m_placement.rotation);
-  m_normal = checkNormal(m_normal, filer->getAuditInfo(), objectId());
+  kvdbRepairNormal(m_normal, filer, objectId());
   toWcsPosition();
 }
 

@@ -78,7 +78,7 @@ bool KvDbBlockTableRecord::subWorldDraw(KvGiWorldDraw* draw) const {
 
 // --- a reference
 
-bool showsPlaceholder(const KvDbBlockTableRecord* block) { return block->xrefStatus() >= KvDb::kXrfFileNotFound; }
+bool kvdbShowsPlaceholder(const KvDbBlockTableRecord* block) { return block->xrefStatus() >= KvDb::kXrfFileNotFound; }
 
 KvUInt32 KvDbBlockReference::subSetAttributes(KvGiDrawableTraits* traits) const {
   const KvUInt32 flags = KvDbEntity::subSetAttributes(traits) | kDrawableUsesNesting;
@@ -98,7 +98,7 @@ bool isClippable(const KvDbBlockTableRecord* block) {
 void drawPlacedBlock(const KvDbBlockTableRecord* block, const KvGeMatrix3d& transform, KvGiCommonDraw* draw) {
   KvGiGeometry& geometry = draw->rawGeometry();
   const KvGiModelTransformGuard placed(geometry, transform);
-  if (!showsPlaceholder(block)) return geometry.draw(block);
+  if (!kvdbShowsPlaceholder(block)) return geometry.draw(block);
   if (draw->regenType() == kRegenForExplode || draw->regenType() == kRegenForSavedGraphics) return;
   const KvDbEntityPtr first = block->newIterator()->entity();
   // Skips block references: the block is not on the drawing path, so they could recurse endlessly.
@@ -204,7 +204,7 @@ bool KvDbBlockReference::subWorldDraw(KvGiWorldDraw* draw) const {
   const KvDbBlockTableRecordPtr block = impl->getBlock();
   const bool isMeasuring = draw->isMeasuring() || draw->regenType() >= kRegenForExtents;
   if (!isMeasuring && !block.isNull() && impl->dependsOnView(block)) return false; // draws itself in each view
-  if (!draw->isMeasuring() || block.isNull() || showsPlaceholder(block) || KvBlockMeasuring::mayEnter(impl)) {
+  if (!draw->isMeasuring() || block.isNull() || kvdbShowsPlaceholder(block) || KvBlockMeasuring::mayEnter(impl)) {
     impl->draw(this, draw, &draw->geometry());
   } else if (KvGeExtents3d box; KvDbBlockReference::subGetGeomExtents(box) == eOk) {
     const KvGePoint3d corners[] = {box.minPoint(), box.maxPoint()};
@@ -226,7 +226,7 @@ KvResult KvDbBlockReference::subGetGeomExtents(KvGeExtents3d& extents) const {
   KvGeExtents3d cell, all;
   KvGeMatrix3d attributesMoved;
   if (!block.isNull()) {
-    if (showsPlaceholder(block)) return KvDbEntity::subGetGeomExtents(extents);
+    if (kvdbShowsPlaceholder(block)) return KvDbEntity::subGetGeomExtents(extents);
     // The extents of a block are relative to its base point.
     if (KvDbBlockTableRecordImpl::getGeomExtents(block, cell, KvDbBlockTableRecordImpl::kInReference) == eOk)
       cell.transformBy(impl->blockTransform(shown, KvGePoint3d::kOrigin));

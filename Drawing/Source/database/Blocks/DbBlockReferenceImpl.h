@@ -25,7 +25,7 @@ struct KvBlockGrid {
 };
 
 bool isValidScale(const KvGeScale3d& scale);
-void replaceInvalidFactors(KvGeScale3d& scale); // by 1
+void kvdbReplaceInvalidFactors(KvGeScale3d& scale); // by 1
 // Brings the angle into the range from 0 to 2 pi. An infinite or meaningless angle becomes 0, and false is returned.
 bool normalizeRotation(double& angle);
 
@@ -156,4 +156,4 @@ private:
 };
 
 // Whether the block is an xref whose file is missing. Its first entity is then drawn in its place.
-bool showsPlaceholder(const KvDbBlockTableRecord* block);
+bool kvdbShowsPlaceholder(const KvDbBlockTableRecord* block);

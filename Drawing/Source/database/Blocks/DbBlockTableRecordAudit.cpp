@@ -64,8 +64,7 @@ void KvDbBlockTableRecordImpl::auditFlags(KvObjectAudit& audit) {
     setFlag(kHasAttributeDefinitions, true);
 
   const KvString name = getName();
-  const bool isAnonymous =
-      name.getLength() > 1 && isStarName(name) && name.iCompare(modelSpaceStr) != 0 && !isPaperSpaceName(name);
+  const bool isAnonymous = name.getLength() > 1 && kvdbIsAnonymousName(name);
   if (hasFlag(kAnonymous) != isAnonymous &&
       audit.reportInvalid(audit.text(msgNameIs, KvString(L"<Invalid Anonymous Flag>"), name),
                           isAnonymous ? msgSetToYes : msgSetToNo))

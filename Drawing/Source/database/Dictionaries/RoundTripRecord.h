@@ -19,7 +19,7 @@
 #include <type_traits>
 #include <vector>
 
-inline constexpr KvConstString kRoundTripRecordName = L"ACAD_XREC_ROUNDTRIP";
+constexpr KvConstString kRoundTripRecordName = L"ACAD_XREC_ROUNDTRIP";
 
 template<class T>
 concept RoundTripInteger = std::is_integral_v<T> || std::is_enum_v<T>;

@@ -22,8 +22,8 @@ struct KvEntityStub {
   bool isEmpty() const { return previous.isNull() && next.isNull(); }
 };
 
-inline constexpr KvDbEntity::VisualStyleType kVisualStyleTypes[] = {
-    KvDbEntity::kFullVisualStyle, KvDbEntity::kFaceVisualStyle, KvDbEntity::kEdgeVisualStyle};
+constexpr KvDbEntity::VisualStyleType kVisualStyleTypes[] = {KvDbEntity::kFullVisualStyle, KvDbEntity::kFaceVisualStyle,
+                                                             KvDbEntity::kEdgeVisualStyle};
 
 class KvDbEntityImpl : public KvPlotStyleRef<KvDbObjectImpl> {
 public:

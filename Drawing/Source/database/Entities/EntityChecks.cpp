@@ -1,6 +1,7 @@
 #include "EntityChecks.h"
 
 #include "CmColor.h"
+#include "DbFiler.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
@@ -47,10 +48,14 @@ KvGeVector3d checkNormal(const KvGeVector3d& normal, KvDbAuditInfo* audit, KvDbO
   return result.normal;
 }
 
-void auditNormal(KvObjectAudit& audit, KvGeVector3d& normal) {
+void kvdbAuditNormal(KvObjectAudit& audit, KvGeVector3d& normal) {
   const CorrectedNormal result = corrected(normal);
   if (result.repair && audit.reportInvalid(audit.text(msgNormalNotUnit), KvMessage(result.repair)))
     normal = result.normal;
+}
+
+void kvdbRepairNormal(KvGeVector3d& normal, const KvDbFiler* filer, const KvDbObjectId& id) {
+  normal = checkNormal(normal, filer->getAuditInfo(), id);
 }
 
 bool kvDbAuditColorIndex(KvInt16& index, KvDbAuditInfo* audit, KvDbBaseHostAppServices* host, const KvDbObject* object,

@@ -7,12 +7,14 @@
 class KvCmColor;
 class KvDbAuditInfo;
 class KvDbBaseHostAppServices;
+class KvDbFiler;
 class KvObjectAudit;
 
 // Returns the normal with length 1, or the Z axis if it has no direction. If the normal was invalid, this is reported
 // for the object `id`, if any: to the audit or, if that is null, as a warning to the application.
 KvGeVector3d checkNormal(const KvGeVector3d& normal, KvDbAuditInfo* audit, KvDbObjectId id);
-void auditNormal(KvObjectAudit& audit, KvGeVector3d& normal); // the same in the audit of an object
+void kvdbAuditNormal(KvObjectAudit& audit, KvGeVector3d& normal); // the same in the audit of an object
+void kvdbRepairNormal(KvGeVector3d& normal, const KvDbFiler* filer, const KvDbObjectId& id); // of an object just read
 
 // The layer "$AUDIT-BAD-LAYER", to which audits move entities without a valid layer. It is created if necessary.
 KvDbObjectId getAuditBadLayerId(KvDbDatabase* database);

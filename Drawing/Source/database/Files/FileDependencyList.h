@@ -15,9 +15,8 @@
 using KvNeededFile = std::pair<KvString, KvString>; // feature and name
 using KvNeededFiles = std::map<KvNeededFile, KvInt32>;
 
-inline constexpr const KvChar *kXrefFeature = L"Acad:XRef", *kFontFeature = L"Acad:Text",
-                              *kImageFeature = L"Acad:Image", *kPlotConfigFeature = L"Acad:PlotConfig",
-                              *kPlotStyleFeature = L"Acad:PlotStyle";
+constexpr const KvChar *kXrefFeature = L"Acad:XRef", *kFontFeature = L"Acad:Text", *kImageFeature = L"Acad:Image",
+                       *kPlotConfigFeature = L"Acad:PlotConfig", *kPlotStyleFeature = L"Acad:PlotStyle";
 
 KvNeededFiles kvdbCountNeededFiles(KvDbDatabase* database); // used by blocks, text styles and page setups
 

@@ -5,8 +5,8 @@
 #include "GeoMesh.h"
 #include "Objects/DbObjectImpl.h"
 
-inline constexpr KvConstString kLongitudeLatitude = L"LL84";
-inline constexpr double kSampleDistance = 0.0001; // degrees between points that show a direction on the earth
+constexpr KvConstString kLongitudeLatitude = L"LL84";
+constexpr double kSampleDistance = 0.0001; // degrees between points that show a direction on the earth
 
 class KvDbGeoDataImpl : public KvDbObjectImpl {
 public:

@@ -81,8 +81,8 @@ void enterLayout(KvDbDatabase* database, const KvDbLayout* layout, const KvDbLay
   const auto movesPaperSpace = [&] { return !reading<KvDbLayoutImpl>(sheet)->holdsPaperSpace(); };
   std::vector<KvVariable> changing;
   if (movesPaperSpace()) changing = differingPaperVariables(database, *reading<KvDbLayoutImpl>(sheet));
-  if (isModel != database->getTILEMODE()) announceWillChange(database, KV_ANNOUNCED(TILEMODE));
-  for (const KvVariable& variable : changing) announceWillChange(database, variable);
+  if (isModel != database->getTILEMODE()) kvdbAnnounceWillChange(database, KV_ANNOUNCED(TILEMODE));
+  for (const KvVariable& variable : changing) kvdbAnnounceWillChange(database, variable);
 
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoCurrentLayout)) {
     undo->wrSoftPointerId(database->currentLayoutId());
@@ -93,7 +93,7 @@ void enterLayout(KvDbDatabase* database, const KvDbLayout* layout, const KvDbLay
     KvDbDrawingSettings::of(database).setTILEMODE(isModel);
     implOf<KvDbLayoutImpl>(layout)->m_isTileModeNotificationPending = true;
   }
-  for (const KvVariable& variable : changing) announceChanged(database, variable);
+  for (const KvVariable& variable : changing) kvdbAnnounceChanged(database, variable);
 }
 
 void notifyLayoutToBeDeactivated(KvDbDatabase* database) {
@@ -112,7 +112,7 @@ void KvDbLayout::subClose() {
   Impl* impl = implOf<Impl>(this);
   if (!impl->m_isTileModeNotificationPending) return;
   impl->m_isTileModeNotificationPending = false;
-  announceChanged(database(), KV_ANNOUNCED(TILEMODE));
+  kvdbAnnounceChanged(database(), KV_ANNOUNCED(TILEMODE));
 }
 #undef KV_ANNOUNCED
 

@@ -9,7 +9,7 @@
 #include <span>
 
 // The application names that files contain for our classes.
-inline constexpr const KvChar *kFormatApp = L"ObjectDBX Classes", *kFormatApp2000 = L"AutoCAD 2000";
+constexpr const KvChar *kFormatApp = L"ObjectDBX Classes", *kFormatApp2000 = L"AutoCAD 2000";
 
 struct KvClassRow {
   const KvChar* className; // in C++ code

@@ -4,8 +4,8 @@
 #include "Objects/DbObjectImpl.h"
 #include <cmath>
 
-inline constexpr double kMillimetersPerInch = 25.4;
-inline constexpr KvConstString kNoDeviceInFiles = L"none_device", kNoDeviceName = L"None";
+constexpr double kMillimetersPerInch = 25.4;
+constexpr KvConstString kNoDeviceInFiles = L"none_device", kNoDeviceName = L"None";
 
 struct KvPlotPaper { // its size, and the margins that cannot be printed on
   double width = 0, height = 0;

@@ -28,7 +28,7 @@ void recordCurrentScale(KvDbDatabase* database) {
 
 void changeCurrentScale(KvDbDatabase* database, const KvDbAnnotationScalePtr& scale) {
   const KvDbDatabasePtr kept(database);
-  announceWillChange(database, kCurrentScaleVariable);
+  kvdbAnnounceWillChange(database, kCurrentScaleVariable);
   const bool isFirst = KvDbDrawingSettings::of(database).getCANNOSCALE().isNull();
   recordCurrentScale(database);
   KvDbDrawingScales::of(database).storeDrawingScale(scale);
@@ -39,7 +39,7 @@ void changeCurrentScale(KvDbDatabase* database, const KvDbAnnotationScalePtr& sc
         reactors->fireAnnotationScaleChanged(database, nullptr, scale, isFirst);
     });
   });
-  announceChanged(database, kCurrentScaleVariable);
+  kvdbAnnounceChanged(database, kCurrentScaleVariable);
 }
 
 KvDbAnnotationScalePtr firstListedScale(const KvDbDatabase* database) {

@@ -9,8 +9,8 @@
 namespace KvDimValues {
 
 enum Form { kText, kHandle, kReal, kInt16, kInt32, kEnd };
-inline constexpr int kXDataCodes[] = {1000, 1005, 1040, 1070, 1090, 0};
-inline constexpr int kDxfCodes[] = {1, 340, 40, 70, 90, 0};
+constexpr int kXDataCodes[] = {1000, 1005, 1040, 1070, 1090, 0};
+constexpr int kDxfCodes[] = {1, 340, 40, 70, 90, 0};
 
 template<class T> KvResBufPtr toXData(const T& value) {
   if constexpr (std::is_same_v<T, double>)

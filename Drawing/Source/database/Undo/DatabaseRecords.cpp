@@ -40,7 +40,7 @@ bool changeUcs(KvDbDatabase* database, int code, const Ucs& ucs) {
   const KvString name = isPaper ? L"PUCS" : L"UCS";
   KvDbTransactImpl::getImpl(database)->notifyBeforeChange(name.c_str(), [=] {
     KvDbDatabaseReactors::fire_headerSysVarWillChange(database, name);
-    tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
+    kvdbTellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
   });
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code)) {
     old = storedUcs(variables, isPaper); // again: reactors may have changed it
@@ -53,7 +53,7 @@ bool changeUcs(KvDbDatabase* database, int code, const Ucs& ucs) {
   storeUcs(variables, isPaper, ucs);
   KvDbTransactImpl::getImpl(database)->notifyOfChange([=] {
     KvDbDatabaseReactors::fire_headerSysVarChanged(database, name);
-    tellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged);
+    kvdbTellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged);
   });
   return true;
 }
@@ -76,15 +76,15 @@ void kvdbReplayUcs(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
 
 // --- variables whose values are stored in other objects
 
-void tellApplicationBeforeChange(KvDbDatabase* database, const KvString& name) {
+void kvdbTellApplicationBeforeChange(KvDbDatabase* database, const KvString& name) {
   const KvString key = L"=" + name; // a variable of the header may have the same name
   KvDbTransactImpl::getImpl(database)->notifyBeforeChange(
-      key.c_str(), [=] { tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange); });
+      key.c_str(), [=] { kvdbTellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange); });
 }
 
 static void tellApplicationOfChange(KvDbDatabase* database, const KvString& name) {
   KvDbTransactImpl::getImpl(database)->notifyOfChange(
-      [=] { tellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged); });
+      [=] { kvdbTellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged); });
 }
 
 void kvdbWriteSysVarGroupUndo(KvDbDatabase* database, const KvString& name, bool before) {
@@ -96,7 +96,7 @@ void kvdbWriteSysVarGroupUndo(KvDbDatabase* database, const KvString& name, bool
 void kvdbReplaySysVarGroup(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
   const KvString name = filer->rdString();
   kvdbWriteSysVarGroupUndo(database, name, code == kUndoGroupChanged); // redo sends the notifications too
-  if (code == kUndoGroupChanged) return tellApplicationBeforeChange(database, name);
+  if (code == kUndoGroupChanged) return kvdbTellApplicationBeforeChange(database, name);
   tellApplicationOfChange(database, name);
 }
 
@@ -174,7 +174,7 @@ template<class T, class Write>
 void changeNamed(KvDbDatabase* database, const KvString& name, KvInt16 code, T& stored, T value, Write write) {
   const KvDbDatabasePtr kept(database);
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code)) write(undo, stored);
-  tellApplicationBeforeChange(database, name);
+  kvdbTellApplicationBeforeChange(database, name);
   stored = std::move(value);
   tellApplicationOfChange(database, name);
 }

@@ -263,7 +263,7 @@ void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     return;
 #include "DatabaseRecords.def"
   }
-  if (replayVariable(*this, code, *filer)) return;
+  if (kvdbReplayVariable(*this, code, *filer)) return;
   KV_FAIL();
   throw KvError(eNotImplemented); // skipping the record would lose a change
 }

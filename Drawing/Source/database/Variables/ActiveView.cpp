@@ -49,7 +49,7 @@ KvInt16 currentViewportNumber(const KvDbDatabase* database) {
   return static_cast<KvInt16>(kFirstTileNumber + (std::find(tiles.begin(), tiles.end(), active) - tiles.begin()));
 }
 
-KvDbObjectId viewportOfNumber(const KvDbDatabase* database, KvInt16 number) {
+KvDbObjectId kvdbViewportOfNumber(const KvDbDatabase* database, KvInt16 number) {
   if (database->getTILEMODE()) {
     if (number < kFirstTileNumber) throw KvError(eInvalidInput);
     const std::vector<KvDbObjectId> tiles = tilesByHandle(database);
@@ -65,7 +65,7 @@ KvDbObjectId viewportOfNumber(const KvDbDatabase* database, KvInt16 number) {
 }
 
 void activateViewportByNumber(KvDbDatabase* database, KvInt16 number) {
-  const KvDbObjectId id = viewportOfNumber(database, number);
+  const KvDbObjectId id = kvdbViewportOfNumber(database, number);
   if (database->getTILEMODE())
     KvDbViewportTablePtr(database->getViewportTableId().safeOpenObject(KvDb::kForWrite))->SetActiveViewport(id);
   else

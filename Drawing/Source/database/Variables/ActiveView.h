@@ -31,6 +31,6 @@ private:
 // viewport; this is also the result if the layout has no viewports.
 KvInt16 currentViewportNumber(const KvDbDatabase* database);
 // Throws eInvalidIndex if no viewport has the number, and eInvalidInput if the number is below 2 in model space.
-KvDbObjectId viewportOfNumber(const KvDbDatabase* database, KvInt16 number);
+KvDbObjectId kvdbViewportOfNumber(const KvDbDatabase* database, KvInt16 number);
 void activateViewportByNumber(KvDbDatabase* database, KvInt16 number);
 bool isModelSpaceCurrent(const KvDbDatabase* database); // also true for a floating viewport

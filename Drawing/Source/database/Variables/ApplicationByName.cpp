@@ -26,9 +26,9 @@ void changeHostSetting(KvDbDatabase* database, const KvChar* name, void (KvDbHos
   const KvDbDatabasePtr kept(database);
   KvDbHostAppServices& services = KvDbHostSettings::of(database).hostServices();
   const KvString eventName = KvString(name).makeUpper();
-  tellApplication(database, eventName, &KvRxEventImpl::fire_sysVarWillChange);
+  kvdbTellApplication(database, eventName, &KvRxEventImpl::fire_sysVarWillChange);
   (services.*setter)(std::move(value));
-  tellApplication(database, eventName, &KvRxEventImpl::fire_sysVarChanged);
+  kvdbTellApplication(database, eventName, &KvRxEventImpl::fire_sysVarChanged);
 }
 
 #define KV_APP(Name, Type, Default, Check, ByName)                                                                     \

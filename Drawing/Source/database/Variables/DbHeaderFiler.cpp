@@ -13,6 +13,7 @@
 #include "Tables/DbDrawingTables.h"
 #include <set>
 
+namespace {
 namespace header {
 
 // Bit, byte, 16, 32 and 64 bits, real, text and handle; then values that are written like their type, and four special
@@ -176,6 +177,7 @@ private:
 };
 
 } // namespace header
+} // namespace
 
 KvResult KvDbHeaderFiler::dwgInFields(KvDbDatabase* database, KvDbDwgFiler& filer, KvDbHeaderLoadInfo&) const {
   KvDbDrawingTables::of(database).forgetStandardRecords();

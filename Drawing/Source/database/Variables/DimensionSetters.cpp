@@ -10,6 +10,6 @@
                                          &KvDbDatabaseReactor::headerSysVar_dim##N##_Changed};                         \
     if (!isUndoing()) KvSysVarValidator<T>(this, variable.name, value).Check;                                          \
     T& stored = KvDbDrawingSettings::of(this).m_dim##N;                                                                \
-    if (!(stored == value)) changeDimensionVariable(*this, variable, stored, std::move(value));                        \
+    if (!(stored == value)) kvdbChangeDimensionVariable(*this, variable, stored, std::move(value));                    \
   }
 #include "Variables/DimensionVariables.def"

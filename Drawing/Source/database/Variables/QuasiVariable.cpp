@@ -12,11 +12,11 @@ void kvdbRegisterQuasiVars() {
 void KvByName::beginQuasiChange(KvDbDatabase* database, const KvChar* name) {
   kvdbWriteSysVarGroupUndo(database, name, true);
   KvDbDatabaseReactors::fire_headerSysVarWillChange(database, name);
-  tellApplicationBeforeChange(database, name);
+  kvdbTellApplicationBeforeChange(database, name);
 }
 
 void KvByName::endQuasiChange(KvDbDatabase* database, const KvChar* name) {
   KvDbDatabaseReactors::fire_headerSysVarChanged(database, name);
-  tellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged);
+  kvdbTellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged);
   kvdbWriteSysVarGroupUndo(database, name, false);
 }

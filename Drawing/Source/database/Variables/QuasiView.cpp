@@ -67,7 +67,7 @@ template<const auto& bits> struct ViewBits { // from the lowest bit
 };
 
 struct ViewportNumber : Computed<currentViewportNumber> {
-  static void check(KvDbDatabase* database, const KvChar*, KvInt16 number) { viewportOfNumber(database, number); }
+  static void check(KvDbDatabase* database, const KvChar*, KvInt16 number) { kvdbViewportOfNumber(database, number); }
   static void set(KvDbDatabase* database, KvInt16 number) { activateViewportByNumber(database, number); }
 };
 
@@ -136,7 +136,7 @@ private:
     const KvDbObjectId own = KvActiveView(database)(&Data::visualStyle);
     const KvDbVisualStylePtr style = KvDbVisualStyle::cast(own.openObject());
     if (!style.isNull() && style->type() != KvGiVisualStyle::k2dWireframe) return own;
-    return defaultVisualStyle(database, L"Wireframe");
+    return kvdbDefaultVisualStyle(database, L"Wireframe");
   }
 };
 

@@ -49,7 +49,7 @@ KvCmColor textToVisualStyleColor(const KvString& typed, const KvChar* name) {
 KvDbVisualStylePtr currentVisualStyle(const KvDbDatabase* database) {
   const KvDbObjectId own = KvActiveView(database)(&KvAbstractViewPE::visualStyle);
   const KvDbVisualStylePtr style = Style::cast(own.openObject());
-  return style.isNull() ? KvDbVisualStylePtr(defaultVisualStyle(database, L"2dWireframe").safeOpenObject()) : style;
+  return style.isNull() ? KvDbVisualStylePtr(kvdbDefaultVisualStyle(database, L"2dWireframe").safeOpenObject()) : style;
 }
 
 // Sets properties that 2D wireframe does not use, because it is drawn in a different way.

@@ -21,16 +21,16 @@ enum KvDimensionUndoCode : KvInt16 { // from 375, in the order of the rows
 };
 
 // Notify first the reactors of the database, then those of the application.
-void announceWillChange(const KvDbDatabase* database, const KvVariable& variable);
-void announceChanged(const KvDbDatabase* database, const KvVariable& variable);
+void kvdbAnnounceWillChange(const KvDbDatabase* database, const KvVariable& variable);
+void kvdbAnnounceChanged(const KvDbDatabase* database, const KvVariable& variable);
 
 using ApplicationNotice = void (KvRxEventImpl::*)(KvDbDatabase*, const KvString&);
 // only the reactors of the application
-void tellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice);
-void tellApplicationBeforeChange(KvDbDatabase* database, const KvString& name);
+void kvdbTellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice);
+void kvdbTellApplicationBeforeChange(KvDbDatabase* database, const KvString& name);
 
 // Undo records contain complete values, so that undo also restores invalid ones from damaged files.
-template<class T> void writeUndoValue(KvDbDwgFiler& filer, const T& value) {
+template<class T> void kvdbWriteUndoValue(KvDbDwgFiler& filer, const T& value) {
   if constexpr (std::is_same_v<T, bool>)
     filer.wrBool(value);
   else if constexpr (std::is_same_v<T, double>)
@@ -57,7 +57,7 @@ template<class T> void writeUndoValue(KvDbDwgFiler& filer, const T& value) {
   }
 }
 
-template<class T> T readUndoValue(KvDbDwgFiler& filer) {
+template<class T> T kvdbReadUndoValue(KvDbDwgFiler& filer) {
   T value{};
   if constexpr (std::is_same_v<T, bool>)
     value = filer.rdBool();
@@ -84,28 +84,30 @@ template<class T> T readUndoValue(KvDbDwgFiler& filer) {
   return value;
 }
 
-template<class T> void recordForUndo(KvDbDatabase& database, const KvVariable& variable, const T& oldValue) {
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(&database, variable.undoCode)) writeUndoValue(*undo, oldValue);
+template<class T> void kvdbRecordForUndo(KvDbDatabase& database, const KvVariable& variable, const T& oldValue) {
+  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(&database, variable.undoCode)) kvdbWriteUndoValue(*undo, oldValue);
 }
 
 // For simple variables. If reactors change the value before it is stored, their value is recorded as the old one.
-template<class T> void changeHeaderVariable(KvDbDatabase& database, const KvVariable& variable, T& stored, T value) {
+template<class T>
+void kvdbChangeHeaderVariable(KvDbDatabase& database, const KvVariable& variable, T& stored, T value) {
   const KvDbDatabasePtr kept(&database);
-  announceWillChange(&database, variable);
-  recordForUndo(database, variable, stored);
+  kvdbAnnounceWillChange(&database, variable);
+  kvdbRecordForUndo(database, variable, stored);
   stored = std::move(value);
-  announceChanged(&database, variable);
+  kvdbAnnounceChanged(&database, variable);
 }
 
 // For dimension variables. The change has already been recorded when reactors are notified.
-template<class T> void changeDimensionVariable(KvDbDatabase& database, const KvVariable& variable, T& stored, T value) {
+template<class T>
+void kvdbChangeDimensionVariable(KvDbDatabase& database, const KvVariable& variable, T& stored, T value) {
   const KvDbDatabasePtr kept(&database);
-  recordForUndo(database, variable, stored);
-  announceWillChange(&database, variable);
+  kvdbRecordForUndo(database, variable, stored);
+  kvdbAnnounceWillChange(&database, variable);
   stored = std::move(value);
-  announceChanged(&database, variable);
+  kvdbAnnounceChanged(&database, variable);
 }
 
 // Restores the value in the undo record with this code through the variable's setter, so that reactors are notified and
 // the change can be redone. Returns false, without reading anything, if the code does not belong to a variable.
-bool replayVariable(KvDbDatabase& database, KvInt16 code, KvDbDwgFiler& filer);
+bool kvdbReplayVariable(KvDbDatabase& database, KvInt16 code, KvDbDwgFiler& filer);

@@ -1,7 +1,7 @@
 #include "Undo/DbTransactImpl.h"
 #include "VariableChange.h"
 
-void tellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice) {
+void kvdbTellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice) {
   const KvDbDatabasePtr kept(database);
   if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent())
     KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(database),
@@ -18,19 +18,19 @@ void announce(const KvDbDatabase* database, const KvVariable& variable,
   const KvString name = KvString(variable.name).makeUpper();
   fireNamed(database, name);
   KvDbDatabaseReactors::fireVariable(database, own);
-  tellApplication(const_cast<KvDbDatabase*>(database), name, fireToApplication);
+  kvdbTellApplication(const_cast<KvDbDatabase*>(database), name, fireToApplication);
 }
 
 } // namespace
 
-void announceWillChange(const KvDbDatabase* database, const KvVariable& variable) {
+void kvdbAnnounceWillChange(const KvDbDatabase* database, const KvVariable& variable) {
   KvDbTransactImpl::getImpl(database)->notifyBeforeChange(variable.name, [=] {
     announce(database, variable, KvDbDatabaseReactors::fire_headerSysVarWillChange, variable.willChange,
              &KvRxEventImpl::fire_sysVarWillChange);
   });
 }
 
-void announceChanged(const KvDbDatabase* database, const KvVariable& variable) {
+void kvdbAnnounceChanged(const KvDbDatabase* database, const KvVariable& variable) {
   KvDbTransactImpl::getImpl(database)->notifyOfChange([=] {
     announce(database, variable, KvDbDatabaseReactors::fire_headerSysVarChanged, variable.changed,
              &KvRxEventImpl::fire_sysVarChanged);

@@ -3,7 +3,7 @@
 
 #include "DbObject.h"
 
-inline constexpr KvConstString kSunClassName = L"AcDbSun";
+constexpr KvConstString kSunClassName = L"AcDbSun";
 
 // Creates an object of the class. If the class is not registered, first loads the module "SCENEOE". Throws KvError if
 // the class is still missing.

@@ -43,7 +43,7 @@ bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style,
   return false;
 }
 
-KvDbObjectId defaultVisualStyle(const KvDbDatabase* database, const KvChar* name) {
+KvDbObjectId kvdbDefaultVisualStyle(const KvDbDatabase* database, const KvChar* name) {
   const auto find = [&] {
     return KvDbDictionaryPtr(database->getVisualStyleDictionaryId(true).safeOpenObject())->getAt(name);
   };

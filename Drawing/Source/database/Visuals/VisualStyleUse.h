@@ -13,4 +13,4 @@ bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style,
 
 // Returns the default visual style with this name. If it is missing, all missing default styles are created: files may
 // contain an empty dictionary.
-KvDbObjectId defaultVisualStyle(const KvDbDatabase* database, const KvChar* name);
+KvDbObjectId kvdbDefaultVisualStyle(const KvDbDatabase* database, const KvChar* name);
