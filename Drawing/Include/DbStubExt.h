@@ -28,6 +28,9 @@ public:
   // Returns true if there is no object at the moment because another thread is loading it. Call it after getObjectPtr()
   // has returned null.
   bool isBeingLoaded() const;
+  // Returns the object without opening it. If it is still in a file or a page, it is read first, which may throw. Null
+  // if there is none.
+  KvSmartPtr<KvDbObject> readObject() const;
 
   // --- connecting an object with its id
   void bindObject(KvDbObject* object); // makes this stub the id of the object, and marks it as not erased

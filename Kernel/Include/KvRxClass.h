@@ -18,7 +18,7 @@ public:
   KvRxClass* isA() const override;
   KvRxObject* queryX(const KvRxClass* cls) const override;
   static KvRxClass* desc() { return g_pDesc; }
-  static KvSmartPtr<KvRxClass> cast(const KvRxObject* object);
+  [[nodiscard]] static KvSmartPtr<KvRxClass> cast(const KvRxObject* object);
   static void rxInit();
   static void rxUninit();
   static KvRxClass* g_pDesc;

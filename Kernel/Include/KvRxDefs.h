@@ -60,7 +60,7 @@ public:                                                                         
   static KvRxClass* desc() { return g_pDesc; }                                                                         \
   KvRxClass* isA() const override;                                                                                     \
   KvRxObject* queryX(const KvRxClass* cls) const override;                                                             \
-  static KvSmartPtr<X> cast(const KvRxObject* object) { return kvrxCast<X>(object); }                                  \
+  [[nodiscard]] static KvSmartPtr<X> cast(const KvRxObject* object) { return kvrxCast<X>(object); }                    \
   /* Throws eNotInitialized for an unregistered class. Null for an abstract class. */                                  \
   [[maybe_unused]] static KvSmartPtr<X> createObject();                                                                \
   static KvRxObjectPtr pseudoConstructor();                                                                            \

@@ -34,7 +34,7 @@ public:
 
   bool isKindOf(const KvRxClass* cls) const; // false for null
   static KvRxClass* desc() { return g_pDesc; }
-  static KvSmartPtr<KvRxObject> cast(const KvRxObject* object);
+  [[nodiscard]] static KvSmartPtr<KvRxObject> cast(const KvRxObject* object);
   static void rxInit();
   static void rxUninit();
   static KvRxClass* g_pDesc;

@@ -438,7 +438,7 @@ void KvDwgLoader::adoptListedObjects() {
       id->setFlags(kObjectLoading, kObjectLoading | kObjectLeftOnDisk);
       adopt(*resolver);
     } else if (id.objectLeftOnDisk()) {
-      KvDbObject::cast(id->getObjectPtr());
+      id->readObject();
     }
   }
 }

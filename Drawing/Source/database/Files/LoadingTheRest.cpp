@@ -15,7 +15,7 @@ static void readNext(KvDbObjectIdRefList& list) {
   const KvDbObjectId id = list.next(&type);
   if (!KvObjLoadResolver::ofUnread(id)) return;
   try {
-    KvDbObject::cast(id->getObjectPtr());
+    id->readObject();
   } catch (...) {
     list.append(id, type);
     throw;

@@ -86,7 +86,7 @@ KvResult KvDbObjectImpl::openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb
   KvDbObjectPtr object;
   const bool inFile = stub->flags(kResolverMask);
   if (inFile)
-    object = KvDbObject::cast(stub->getObjectPtr()); // reads the object from the file
+    object = stub->readObject();
   else
     object = static_cast<KvDbObject*>(stub->getObjectPtr());
   if (object.isNull()) {

@@ -8,6 +8,8 @@ bool KvDbStubExt::isBeingLoaded() const {
   return database && database->isMTLoading();
 }
 
+KvDbObjectPtr KvDbStubExt::readObject() const { return KvDbObject::cast(getObjectPtr()); } // the resolver reads it
+
 KvDbObjectId KvDbStubExt::ownerId() const { return owner(); }
 void KvDbStubExt::setOwnerId(KvDbObjectId owner) { setOwner(owner); }
 

@@ -266,7 +266,7 @@ void KvDbDrawingPages::finalizePaging() {
     auto* id = static_cast<KvDbStubExt*>(it.getCurrentObjectId());
     if (!id->flags(kObjectPageOnDisk) || !static_cast<KvObjPageResolver*>(id->getObjectPtr())->hadReactors()) continue;
     try {
-      const KvDbObjectPtr object = KvDbObject::cast(id->getObjectPtr());
+      id->readObject();
     } catch (...) { // the page is lost; its reactors are released without a notification
     }
   }
@@ -318,14 +318,14 @@ void KvDbDrawingPages::readFromFile() {
     if (!id.objectLeftOnDisk()) continue;
     const bool wasUnloaded = static_cast<KvObjLoadResolver*>(id->getObjectPtr())->restoresMore();
     if (wasUnloaded ? needsFile() : !id->flags(kOwnedMark)) continue;
-    KvDbObject::cast(id->getObjectPtr());
+    id->readObject();
     makeRoom();
   }
 }
 
 void KvDbDrawingPages::bringBack() {
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing())->handleTree()); m_pPager && !it.done(); it.next())
-    if (const KvDbObjectId id = it.getCurrentObjectId(); id->flags(kResolverMask)) KvDbObject::cast(id->getObjectPtr());
+    if (const KvDbObjectId id = it.getCurrentObjectId(); id->flags(kResolverMask)) id->readObject();
 }
 
 void KvDbDrawingPages::keepLoader(KvDbFilerController* loader) { m_pPager->m_pLoader = loader; }
