@@ -20,13 +20,13 @@ bool isMarker(const KvDbObjectId& id) {
                              [&](KvUInt16 type) { return kvdbIsOfDwgClass(id.objectClass(), type); });
 }
 
-thread_local KvDbKnownOwners* s_pKnownOwners = nullptr;
+thread_local KvDbKnownOwners* t_pKnownOwners = nullptr;
 
 } // namespace
 
 // --- what audits have read of owners: tables, and objects without a list, such as a view that has a sun
 
-KvDbKnownOwners::KvDbKnownOwners() : m_current(s_pKnownOwners, this) {}
+KvDbKnownOwners::KvDbKnownOwners() : m_current(t_pKnownOwners, this) {}
 
 bool KvDbKnownOwners::isOwned(const KvDbObject* owner, const KvDbObjectId& id) {
   const auto [known, isNew] = m_owned.try_emplace(owner->objectId());
@@ -56,12 +56,12 @@ bool kvdbIsListedByOwner(const KvDbObjectId& id) {
   if (owner->extensionDictionary() == id) return true;
   KvObjectContainer* list = kvdbContainerOf(KvDbSystemInternals::getImpl(owner));
   if (list) return isMarker(id) || list->isListed(id);
-  return s_pKnownOwners ? s_pKnownOwners->isOwned(owner, id) : kvdbOwnedIds(owner).contains(id);
+  return t_pKnownOwners ? t_pKnownOwners->isOwned(owner, id) : kvdbOwnedIds(owner).contains(id);
 }
 
 bool kvdbIsListedIn(const KvDbSymbolTable* table, const KvDbObjectId& record) {
-  if (!s_pKnownOwners) return table->has(record);
-  return s_pKnownOwners->isOwned(table, record) || table->getAt(KvDbSymUtil::getSymbolName(record)) == record;
+  if (!t_pKnownOwners) return table->has(record);
+  return t_pKnownOwners->isOwned(table, record) || table->getAt(KvDbSymUtil::getSymbolName(record)) == record;
 }
 
 bool kvdbMayBeOwnerOf(const KvDbObjectId& id, const KvDbObjectId& other) {
