@@ -8,10 +8,18 @@
 #include "DbViewportTable.h"
 #include "Gi/KvAbstractViewPE.h"
 #include "GiContextForDbDatabase.h"
+#include "Gs/KvGsSelectionReactor.h"
 #include "Gs/KvGsViewImpl.h"
 #include "Gs/KvGsViewWrapper.h"
 #include "TestReferences.h"
 #include <map>
+
+// A class of the application. The library must not use it in place of its own, whatever its name is.
+class SelectionReactor : public KvGsSelectionReactor {
+public:
+  bool selected(const KvGiDrawableDesc&) override { return ++numSelected; }
+  int numSelected = 0;
+};
 
 namespace {
 
@@ -184,6 +192,9 @@ TEST_F(Picking, usesTheViewOfTheApplication) {
   const KvGsDCPoint leftHalf[] = {{0, 0}, {150, 0}, {150, 300}, {0, 300}};
   view->setViewportClipRegion(1, &numCorners, leftHalf);
   EXPECT_EQ(picked(Pick::kCPoly, kAroundAll), "abcw");
+  SelectionReactor own;
+  view->select(leftHalf, numCorners, &own, KvGsView::kCPoly);
+  EXPECT_EQ(own.numSelected, 4);
   KvDbViewportTableRecordPtr(database->activeViewportId().safeOpenObject())->setGsView(nullptr);
 }
 
