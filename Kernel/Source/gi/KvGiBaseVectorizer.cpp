@@ -73,9 +73,7 @@ bool KvGiBaseVectorizer::isGeometryWanted() {
 }
 
 KvUInt32 KvGiBaseVectorizer::layerFlags() {
-  if (m_areLayerFlagsKnown) return m_layerFlags;
-  const KvUInt32 own = styles().layer(layer()).flags;
-  m_layerFlags = own & KvGiLayerTraits::kLayerZero ? styles().layer(effectiveLayer(layer(), m_pNode)).flags : own;
+  if (!m_areLayerFlagsKnown) m_layerFlags = styles().layer(layer(), m_pNode).flags;
   m_areLayerFlagsKnown = true;
   return m_layerFlags;
 }

@@ -6,9 +6,9 @@
 #include "Gi/KvGiDrawable.h"
 #include "Gi/KvGiLayerTraits.h"
 #include "Gi/KvGiPathNode.h"
-#include <cstdint>
-#include <deque>
+#include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 struct KvGiBaseVectorizer::View {
   const KvGiViewport& viewport;
@@ -16,41 +16,11 @@ struct KvGiBaseVectorizer::View {
   std::unordered_set<KvDbStub*> frozenLayers;
 };
 
-// A hash table of what was read about database objects. References to its values remain valid.
-template<class T> class KvGiLookUp {
-public:
-  template<class Read> const T& get(KvDbStub* id, Read read) {
-    if (const T* known = slotOf(id).pValue) return *known;
-    m_values.push_back(read(id));
-    if (2 * m_values.size() > m_slots.size()) {
-      std::vector<Slot> smaller(2 * m_slots.size());
-      smaller.swap(m_slots);
-      for (const Slot& slot : smaller)
-        if (slot.pValue) slotOf(slot.id) = slot;
-    }
-    slotOf(id) = {id, &m_values.back()};
-    return m_values.back();
-  }
-
-private:
-  struct Slot {
-    KvDbStub* id = nullptr;
-    const T* pValue = nullptr; // null: the slot is free
-  };
-  Slot& slotOf(KvDbStub* id) { // the one with this id, or where it belongs
-    const size_t mask = m_slots.size() - 1;
-    size_t i = (reinterpret_cast<std::uintptr_t>(id) * 0x9E3779B97F4A7C15u) >> 32;
-    while (m_slots[i & mask].pValue && m_slots[i & mask].id != id) ++i;
-    return m_slots[i & mask];
-  }
-  std::vector<Slot> m_slots = std::vector<Slot>(16); // a power of 2, at most half of them in use
-  std::deque<T> m_values;
-};
-
 // The layers and linetypes of one run. Each is opened once, when it is first needed.
 class KvGiBaseVectorizer::Styles {
 public:
   struct Layer {
+    KvDbStub* id = nullptr;
     KvUInt32 flags = KvGiLayerTraits::kLayerPlottable; // KvGiLayerTraits::SetAttributesFlags in this view or plot
     Values traits;                                     // what "by layer" means on this layer
   };
@@ -61,10 +31,13 @@ public:
   explicit Styles(const KvGiBaseVectorizer& vectorizer) : m_vectorizer(vectorizer) {}
 
   const Layer& layer(KvDbStub* id) { // null: geometry without a layer
-    return m_layers.get(id, [this](KvDbStub* unknown) { return readLayer(unknown); });
+    const auto known = m_layers.find(id);
+    return known != m_layers.end() ? known->second : m_layers.emplace(id, readLayer(id)).first->second;
   }
-  const Linetype& linetype(KvDbStub* id) { // null: that of the layer
-    return m_linetypes.get(id, [this](KvDbStub* unknown) { return readLinetype(unknown); });
+  const Layer& layer(KvDbStub* id, Node* node); // inside a node, another layer may replace layer "0"
+  const Linetype& linetype(KvDbStub* id) {      // null: that of the layer
+    const auto known = m_linetypes.find(id);
+    return known != m_linetypes.end() ? known->second : m_linetypes.emplace(id, readLinetype(id)).first->second;
   }
 
 private:
@@ -72,8 +45,8 @@ private:
   Linetype readLinetype(KvDbStub* id) const;
 
   const KvGiBaseVectorizer& m_vectorizer;
-  KvGiLookUp<Layer> m_layers;
-  KvGiLookUp<Linetype> m_linetypes;
+  std::unordered_map<KvDbStub*, Layer> m_layers;
+  std::unordered_map<KvDbStub*, Linetype> m_linetypes;
 };
 
 // A drawable while it is being drawn. The destructor restores everything that the drawable has changed.
@@ -137,8 +110,12 @@ inline KvGiBaseVectorizer::Styles& KvGiBaseVectorizer::styles() const {
   return *m_pStyles;
 }
 
+inline const KvGiBaseVectorizer::Styles::Layer& KvGiBaseVectorizer::Styles::layer(KvDbStub* id, Node* node) {
+  const Layer& own = layer(id);
+  KvDbStub* outer = node && (own.flags & KvGiLayerTraits::kLayerZero) ? node->outerLayer() : nullptr;
+  return outer ? layer(outer) : own;
+}
+
 inline KvDbStub* KvGiBaseVectorizer::effectiveLayer(KvDbStub* layer, Node* node) const {
-  if (!node || !(styles().layer(layer).flags & KvGiLayerTraits::kLayerZero)) return layer;
-  KvDbStub* outer = node->outerLayer();
-  return outer ? outer : layer;
+  return styles().layer(layer, node).id;
 }

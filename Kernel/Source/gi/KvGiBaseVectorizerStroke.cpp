@@ -70,6 +70,7 @@ void setDashes(KvGiStroke& stroke, const std::vector<double>& dashes, double sca
 
 KvGiBaseVectorizer::Styles::Layer KvGiBaseVectorizer::Styles::readLayer(KvDbStub* id) const {
   Layer layer;
+  layer.id = id;
   KvGiContext& context = *m_vectorizer.m_pContext;
   layer.traits.trueColor.setColorMethod(KvCmEntityColor::kForeground);
   const KvSmartPtr<KvGiDrawable> drawable = id ? context.openDrawable(id) : KvSmartPtr<KvGiDrawable>();
@@ -114,7 +115,7 @@ const KvGiSubEntityTraits::Values& KvGiBaseVectorizer::ownerOf(IsByBlock isByBlo
   const Values* traits = &values();
   Node* node = m_pNode;
   for (; node && isByBlock(*traits); node = node->outer) traits = &node->outerTraits;
-  return isByLayer(*traits) ? styles().layer(effectiveLayer(traits->layer, node)).traits : *traits;
+  return isByLayer(*traits) ? styles().layer(traits->layer, node).traits : *traits;
 }
 
 const KvGiStroke& KvGiBaseVectorizer::stroke() const {
