@@ -8,7 +8,7 @@
 #include "DbSymbolTable.h"
 #include "Entities/DbEntityImpl.h"
 #include "Filers/IdFiler.h"
-#include "Tables/DbSymbolTableImpl.h"
+#include "Tables/StandIns.h"
 #include "XrefSteps.h"
 #include <type_traits>
 #include <unordered_map>
@@ -17,14 +17,6 @@
 namespace {
 
 using XrefStubs = std::unordered_set<KvDbStub*>;
-
-constexpr struct {
-  KvDbObjectId (KvDbDatabase::*table)() const;
-  KvDbObjectId (KvDbDatabase::*record)() const;
-} kStandIns[] = {{&KvDbDatabase::getLayerTableId, &KvDbDatabase::getLayerZeroId},
-                 {&KvDbDatabase::getLinetypeTableId, &KvDbDatabase::getLinetypeContinuousId},
-                 {&KvDbDatabase::getTextStyleTableId, &KvDbDatabase::getTextStyleStandardId},
-                 {&KvDbDatabase::getDimStyleTableId, &KvDbDatabase::getDimStyleStandardId}};
 
 // The objects that are removed from the host drawing: all objects of an unlinked drawing, or some records of the host
 // drawing itself.
@@ -40,15 +32,7 @@ struct RemovedXrefObjects {
   KvDbObjectId successorOf(const KvDbObjectId& id) const {
     const KvDbObjectId mapped = successors ? kvdbPairOf(*successors, id).value() : KvDbObjectId();
     if (!mapped.isErased()) return mapped;
-    const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject(KvDb::kForRead, true));
-    if (record.isNull() || kvdbIsShapeFileStyle(record)) return KvDbObjectId();
-    for (const auto& row : kStandIns) {
-      const KvDbSymbolTablePtr table = (host->*row.table)().openObject();
-      if (table.isNull() || !implOf<KvDbSymbolTableImpl>(table)->isValidRecordClass(record->isA())) continue;
-      const KvDbObjectId namesake = table->getAt(record->getName());
-      return namesake.originalDatabase() == host && !leaves(namesake) ? namesake : (host->*row.record)();
-    }
-    return KvDbObjectId();
+    return kvdbStandInFor(id, host, [this](const KvDbObjectId& record) { return leaves(record); });
   }
 };
 
