@@ -1,8 +1,16 @@
-// The numbered rules above the gate in DbTransactImpl.cpp, in their order; ReactorsTest.cpp has those from 7 on.
+// The numbered rules at the head of ChangeGate.cpp, in their order; ReactorsTest.cpp has those from 7 on. Then the
+// setters, for which a refused value must be no change.
+#include "DbBlockTableRecord.h"
 #include "DbDatabaseReactor.h"
 #include "DbLayerTableRecord.h"
+#include "DbLayout.h"
+#include "DbLinetypeTableRecord.h"
 #include "DbObjectReactor.h"
 #include "DbPlotSettingsValidator.h"
+#include "DbTextStyleTableRecord.h"
+#include "DbViewTable.h"
+#include "DbXrecord.h"
+#include "ResBuf.h"
 #include "TestShapes.h"
 #include "UndoHost.h"
 
@@ -140,14 +148,63 @@ RefusedValue refused(const char* name, Set set, std::function<KvDbObjectId(KvDbD
   return {name, object, [=](KvDbObject* it) { return isRefused([&] { return set(static_cast<T&>(*it)); }); }};
 }
 
+KvDbPlotSettingsValidator* validatorFor(const KvDbPlotSettings& setup) {
+  return setup.database()->appServices()->plotSettingsValidator();
+}
+KvDbObjectId firstSheet(KvDbDatabase& drawing) { return drawing.findLayoutNamed(L"Layout1"); }
+void setVariable(KvDbObject& any, const KvChar* name, const KvResBufPtr& value) {
+  any.database()->setSysVar(name, value);
+}
+
 const RefusedValue kRefusedValues[] = {
+    // --- names
     refused<KvDbLayerTableRecord>(
-        "layer name", [](auto& layer) { layer.setName(L"a<b"); }, &KvDbDatabase::getCLAYER),
-    refused<KvDbPlotSettings>("paper of a page setup",
-                              [](auto& setup) {
-                                auto* validator = setup.database()->appServices()->plotSettingsValidator();
-                                return validator->setCanonicalMediaName(&setup, L"none such");
-                              }),
+        "invalid name", [](auto& layer) { layer.setName(L"a<b"); }, &KvDbDatabase::getCLAYER),
+    refused<KvDbLayerTableRecord>(
+        "layer 0", [](auto& zero) { zero.setName(L"1"); }, &KvDbDatabase::getLayerZeroId),
+    refused<KvDbTextStyleTableRecord>(
+        "no name", [](auto& style) { style.setName(L""); }, &KvDbDatabase::getTextStyleStandardId),
+    refused<KvDbTextStyleTableRecord>(
+        "name in use", [](auto& style) { style.setName(L"NOTES"); }, &KvDbDatabase::getTextStyleStandardId),
+    refused<KvDbLinetypeTableRecord>(
+        "Continuous", [](auto& linetype) { linetype.setName(L"Solid"); }, &KvDbDatabase::getLinetypeContinuousId),
+    refused<KvDbBlockTableRecord>(
+        "model space", [](auto& block) { block.setName(L"*U7"); }, &KvDbDatabase::getModelSpaceId),
+    refused<KvDbSymbolTable>(
+        "second record of a name",
+        [](auto& table) {
+          const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::createObject();
+          style->setName(L"Notes");
+          table.add(style);
+        },
+        &KvDbDatabase::getTextStyleTableId),
+    refused<KvDbLayout>(
+        "layout name", [](auto& layout) { layout.setLayoutName(L"LAYOUT2"); }, firstSheet),
+    refused<KvDbLayout>(
+        "renamed layout", [](auto& layout) { layout.database()->renameLayout(L"Layout1", L"Layout2"); }, firstSheet),
+
+    // --- page setups and layouts
+    refused<KvDbPlotSettings>(
+        "paper", [](auto& setup) { return validatorFor(setup)->setCanonicalMediaName(&setup, L"none such"); }),
+    refused<KvDbPlotSettings>("device",
+                              [](auto& setup) { return validatorFor(setup)->setPlotCfgName(&setup, L"none such"); }),
+    refused<KvDbPlotSettings>("plot style sheet",
+                              [](auto& setup) { return validatorFor(setup)->setCurrentStyleSheet(&setup, L"none"); }),
+    refused<KvDbPlotSettings>("plot scale", [](auto& setup) { return validatorFor(setup)->setStdScale(&setup, 0.3); }),
+    refused<KvDbPlotSettings>("resolution", [](auto& setup) { setup.setShadePlotCustomDPI(300); }),
+    refused<KvDbLayout>(
+        "layout of no drawing", [](auto& layout) { layout.addToLayoutDict(nullptr, layout.getBlockTableRecordId()); },
+        firstSheet),
+
+    // --- layers, views, dictionaries and variables
+    refused<KvDbLayerTableRecord>("plot style", [](auto& layer) { return layer.setPlotStyleName(L"Normal"); }),
+    refused<KvDbViewTableRecord>("scale of a view", [](auto& view) { return view.setAnnotationScale(nullptr); }),
+    refused<KvDbXrecord>("value of an xrecord",
+                         [](auto& xrecord) { return xrecord.appendRbChain(KvResBuf::newRb(0)); }),
+    refused<KvDbXrecord>("field", [](auto& object) { object.setField(L"TEXT", nullptr); }),
+    refused<KvDbXrecord>("variable", [](auto& any) { any.database()->setLTSCALE(0); }),
+    refused<KvDbXrecord>("variable by name",
+                         [](auto& any) { setVariable(any, L"GRIDMAJOR", KvResBuf::newRb(70, KvInt16(0))); }),
 };
 
 #pragma GCC diagnostic ignored "-Wunused-parameter"
@@ -164,7 +221,10 @@ struct DatabaseNotices : KvDbDatabaseReactor {
 #include "DbDatabaseEvents.def"
 };
 
-class RefusedValues : public Shapes {};
+class RefusedValues : public Shapes {
+protected:
+  RefusedValues() { addRecord<KvDbTextStyleTableRecord>(database->getTextStyleTableId(), L"Notes"); }
+};
 
 TEST_F(RefusedValues, areNoChange) {
   for (const RefusedValue& value : kRefusedValues) {
@@ -179,6 +239,7 @@ TEST_F(RefusedValues, areNoChange) {
     object->addReactor(&ofObject);
     database->addReactor(&ofDatabase);
     EXPECT_TRUE(value.refuses(object));
+    asserted("Invalid Execution."); // by some setters, too
     database->removeReactor(&ofDatabase);
     object->removeReactor(&ofObject);
     object.release();

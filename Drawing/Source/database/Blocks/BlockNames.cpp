@@ -34,24 +34,35 @@ void KvDbBlockTableRecordImpl::setKeyName(const KvString& name) {
   m_baseName = name;
 }
 
-void KvDbBlockTableRecordImpl::setName(const KvString& name) {
+// The table that gives numbers to the names. Null during undo, which restores whole names.
+KvDbBlockTablePtr KvDbBlockTableRecordImpl::numberingTable() const {
+  const bool isUndo = isDBRO() && KvDbDatabaseState::getImpl(database())->isPerformingDbUndo();
+  return isUndo ? nullptr : KvDbBlockTable::cast(ownerId().openObject(KvDb::kForRead, true));
+}
+
+KvString KvDbBlockTableRecordImpl::numberedName(const KvString& name) const {
+  const KvDbBlockTablePtr table = isStarName(name) ? numberingTable() : nullptr;
+  if (table.isNull()) return name;
+  const KvDbBlockTableImpl* tableImpl = implOf<KvDbBlockTableImpl>(table);
+  const long position = tableImpl->getIndexById(objectId());
+  return position < 0 ? name : tableImpl->numberedName(name, static_cast<size_t>(position), objectId());
+}
+
+void KvDbBlockTableRecordImpl::checkNewName(const KvString& name) const {
   if (name == m_baseName) return;
   if (name.isEmpty()) throw KvError(eEmptyName);
   const bool isUndo = isDBRO() && KvDbDatabaseState::getImpl(database())->isPerformingDbUndo();
-  const bool isAnonymous = kvdbIsAnonymousName(name);
-  if (isAnonymous && name.getLength() > 2 && !isUndo) throw KvError(eBlockNotFound);
-  KvString indexed = name;
-  const KvDbBlockTablePtr table = KvDbBlockTable::cast(ownerId().openObject(KvDb::kForRead, true));
-  if (isStarName(name) && !table.isNull() && !isUndo) {
-    const KvDbBlockTableImpl* tableImpl = implOf<KvDbBlockTableImpl>(table);
-    if (const long position = tableImpl->getIndexById(objectId()); position >= 0)
-      indexed = tableImpl->numberedName(name, static_cast<size_t>(position), objectId());
-  }
+  if (kvdbIsAnonymousName(name) && name.getLength() > 2 && !isUndo) throw KvError(eBlockNotFound);
+  KvDbSymbolTableRecordImpl::checkNewName(numberedName(name));
+}
+
+void KvDbBlockTableRecordImpl::storeName(const KvString& name) {
+  if (name == m_baseName) return;
   const KvString formerName = getName();
-  KvDbSymbolTableRecordImpl::setName(indexed);
+  KvDbSymbolTableRecordImpl::storeName(numberedName(name));
   m_baseName = name;
-  setFlag(kAnonymous, isAnonymous);
-  if (isXref() && !table.isNull() && !isUndo && !isUndoing()) kvdbRenameDependentRecords(objectId(), formerName);
+  setFlag(kAnonymous, kvdbIsAnonymousName(name));
+  if (isXref() && !isUndoing() && !numberingTable().isNull()) kvdbRenameDependentRecords(objectId(), formerName);
 }
 
 void KvDbBlockTableRecordImpl::setNameWithIndex(KvDbBlockTableRecord* block, const KvString& name) {

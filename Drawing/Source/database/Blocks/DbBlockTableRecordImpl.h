@@ -35,7 +35,8 @@ public:
   const KvString& baseName() const override { return m_baseName; }
   void restoreBaseName(const KvString& name) override { m_baseName = name; }
   bool hasDxfFlags() const override { return false; }
-  void setName(const KvString& name) override;
+  void checkNewName(const KvString& name) const override;
+  void storeName(const KvString& name) override;
   void setKeyName(const KvString& name) override; // sets both names
   int verifyName(const KvString& name, bool) const override;
   void verifyName(KvObjectAudit& audit) override;
@@ -133,6 +134,8 @@ private:
   static KvDbDwgFiler* beginUndo(KvDbBlockTableRecord* block, UndoCode code);
   static void recordAppend(KvDbBlockTableRecord* block, UndoCode code, const KvDbObjectId& id, bool hasDefinitions);
   static void replayReference(KvDbBlockTableRecord* block, UndoCode code, KvDbDwgFiler* filer);
+  KvSmartPtr<KvDbBlockTable> numberingTable() const;
+  KvString numberedName(const KvString& name) const; // as the table will contain it
   void nameSuccessor(KvDbBlockTableRecordImpl* successor, const KvDbBlockTable* table) const;
   long findReference(const KvDbObjectId& reference); // -1 if it is not in the list
   void insertReference(KvUInt32 place, const KvDbObjectId& reference);

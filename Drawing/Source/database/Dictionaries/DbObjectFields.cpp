@@ -105,9 +105,10 @@ KvDbObjectPtr KvDbObject::getField(const KvString& name, KvDb::OpenMode mode) co
 }
 
 KvDbObjectId KvDbObject::setField(const KvString& name, KvDbField* pField) {
-  assertWriteEnabled();
+  assertWriteEnabled(false, false);
   KvDbObject* const field = pField;
   if (!field || field == this || name.isEmpty()) throw KvError(eInvalidInput);
+  assertWriteEnabled();
   if (isDBRO()) return storeField(this, name, field);
   KvDbObject::removeField(name);
   const KvDbObjectId id = field->objectId();

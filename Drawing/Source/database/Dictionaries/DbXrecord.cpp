@@ -10,11 +10,10 @@ KV_DB_DEFINE_OBJECT(KvDbXrecord, KvDbObject);
 
 // --- writing values
 
-KvResult KvDbXrecordImpl::append(const KvResBuf* chain) {
+KvResult KvDbXrecordImpl::toItems(const KvResBuf* chain, KvBinaryData& items) const {
   constexpr int kLastCode = 4999;
   KvResult result = eOk;
-  KvBinaryData added; // appended in one step, so that m_items contains only complete items
-  const KvXDataIteratorPtr it = kvdbNewXDataIterator(&added, 0, 0, formOf(m_isAnsi), false);
+  const KvXDataIteratorPtr it = kvdbNewXDataIterator(&items, 0, 0, formOf(m_isAnsi), false);
   for (const KvResBuf* item = chain; item; item = item->next()) {
     const int code = item->restype();
     if (code == KvResBuf::kRtNone) continue;
@@ -28,17 +27,24 @@ KvResult KvDbXrecordImpl::append(const KvResBuf* chain) {
       result = error.code();
     }
   }
-  m_items.append(added);
   return result;
 }
 
 KvResult KvDbXrecord::setFromRbChain(const KvResBuf* chain, KvDbDatabase*) {
-  Impl* impl = writing<Impl>(this);
-  impl->m_items.clear();
-  return impl->append(chain);
+  assertWriteEnabled(false, false);
+  KvBinaryData items;
+  const KvResult result = implOf<Impl>(this)->toItems(chain, items);
+  writing<Impl>(this)->m_items = items;
+  return result;
 }
 
-KvResult KvDbXrecord::appendRbChain(const KvResBuf* chain, KvDbDatabase*) { return writing<Impl>(this)->append(chain); }
+KvResult KvDbXrecord::appendRbChain(const KvResBuf* chain, KvDbDatabase*) {
+  assertWriteEnabled(false, false);
+  KvBinaryData added;
+  const KvResult result = implOf<Impl>(this)->toItems(chain, added);
+  if (result == eOk || !added.isEmpty()) writing<Impl>(this)->m_items.append(added);
+  return result;
+}
 
 // --- reading values
 

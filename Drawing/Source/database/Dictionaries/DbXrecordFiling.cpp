@@ -112,7 +112,7 @@ KvResult KvDbXrecord::dwgInFields(KvDbDwgFiler* filer) {
     for (KvResBufPtr item; (item = kvdbDwgInResBufChain(filer))->restype() != KvResBuf::kDxfEnd; last = item)
       last.isNull() ? first = item : last->setNext(item);
     impl->m_items.clear();
-    if (const KvResult failed = impl->append(first); failed != eOk) warn(filer, failed, objectId());
+    if (const KvResult failed = impl->toItems(first, impl->m_items); failed != eOk) warn(filer, failed, objectId());
   } else {
     impl->m_items = kvdbDwgInBytes(filer);
     impl->m_isAnsi = filer->dwgVersion() <= kLastWithAnsiText;
@@ -189,6 +189,6 @@ KvResult KvDbXrecord::dxfInFields(KvDbDxfFiler* filer) {
   impl->m_isAnsi = false;
   impl->m_items.clear();
   // The values that cannot be stored are left out.
-  if (const KvResult failed = impl->append(first); failed != eOk) warn(filer, failed, objectId());
+  if (const KvResult failed = impl->toItems(first, impl->m_items); failed != eOk) warn(filer, failed, objectId());
   return eOk;
 }

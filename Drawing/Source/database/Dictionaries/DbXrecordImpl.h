@@ -14,7 +14,8 @@ public:
   const KvBinaryData& items() const { return m_items; }
   bool isAnsi() const { return m_isAnsi; }
   KvXDataIteratorPtr newIterator() { return kvdbNewXDataIterator(&m_items, 0, 0, formOf(m_isAnsi), false); }
-  KvResult append(const KvResBuf* chain);
+  // `items` must be empty. Omits values that cannot be stored, and returns the error of the last one.
+  KvResult toItems(const KvResBuf* chain, KvBinaryData& items) const;
   // Converts the texts to the other encoding. Returns eBadTypedData if a value is unreadable; `converted` then contains
   // the values before it. Returns eNameTooLong if a text became too long and was split into several items.
   static KvResult convert(const KvBinaryData& items, bool toAnsi, KvBinaryData& converted);

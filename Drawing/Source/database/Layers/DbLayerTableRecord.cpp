@@ -116,8 +116,10 @@ KvString KvDbLayerTableRecord::plotStyleName() const {
 }
 KvDbObjectId KvDbLayerTableRecord::plotStyleNameId() const { return reading<Impl>(this)->plotStyleId(); }
 KvResult KvDbLayerTableRecord::setPlotStyleName(const KvString& name) {
-  const KvResult result = writing<Impl>(this)->setPlotStyleName(name);
-  if (result == eOk || result == eKeyNotFound) noteOverride(this, Override::kPlotStyle);
+  assertWriteEnabled(false, false);
+  KvDbObjectId id;
+  const KvResult result = kvdbGetPlotStyleNameId(database(), name, id);
+  if (result == eOk || result == eKeyNotFound) setPlotStyleName(id);
   return result;
 }
 void KvDbLayerTableRecord::setPlotStyleName(const KvDbObjectId& id) {
@@ -154,10 +156,10 @@ KvDb::DuplicateRecordCloning KvDbLayerTableRecordImpl::mergeRule(const KvDbIdMap
   return idMap.destDb()->getVISRETAIN() ? KvDb::kDrcIgnore : KvDb::kDrcReplace;
 }
 
-void KvDbLayerTableRecordImpl::setName(const KvString& name) {
+void KvDbLayerTableRecordImpl::checkNewName(const KvString& name) const {
   const bool isZero = isDBRO() && getName() == layerZeroNameStr && objectId() == database()->getLayerZeroId();
   if (isZero && name != layerZeroNameStr) throw KvError(eInvalidInput);
-  KvPlotStyleRef::setName(name);
+  KvPlotStyleRef::checkNewName(name);
 }
 
 int KvDbLayerTableRecordImpl::verifyName(const KvString& name, bool) const {

@@ -40,7 +40,7 @@ public:
   KvDbObjectId storedMaterialId() const { return m_materialId; }
   // with VISRETAIN, the layer of the host drawing is kept
   KvDb::DuplicateRecordCloning mergeRule(const KvDbIdMapping& idMap) const override;
-  void setName(const KvString& name) override;
+  void checkNewName(const KvString& name) const override;
   int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
 
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;

@@ -87,6 +87,7 @@ KvDbLayoutPtr kvdbCreatePaperLayout(KvDbDatabase* database, KvDbObjectId block, 
 static void renameUnrecorded(KvDbDatabase* database, const KvDbObjectId& id, const KvString& name) {
   const KvDbLayoutPtr layout = id.safeOpenObject(KvDb::kForWrite);
   const KvDbDictionaryPtr layouts = openLayouts(database, KvDb::kForWrite);
+  KvDbLayoutImpl::checkNewName(layout, name);
   KvDbObjectImpl::announceChange(layout); // notifies reactors first, whose own changes are recorded
   KvDbObjectImpl::announceChange(layouts);
   const KvDbDerivedWrite derived(database);

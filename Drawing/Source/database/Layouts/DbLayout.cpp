@@ -32,23 +32,32 @@ void KvDbLayout::setTabSelected(bool selected) { writing<Impl>(this)->m_isTabSel
 
 bool KvDbLayoutImpl::isValidLayoutName(const KvString& name) { return name.findOneOf(L"<>/\\\":;?*|,=`") < 0; }
 
-static void renameLayoutEntry(const KvDbLayout* layout, const KvString& name) {
+// The dictionary of layouts, open for write, if it has an entry for this one; otherwise null.
+static KvDbDictionaryPtr openListWith(const KvDbLayout* layout) {
   const KvDbObjectId owner = layout->ownerId();
-  if (owner.isNull() || owner != layout->database()->getLayoutDictionaryId(false)) return;
+  if (owner.isNull() || owner != layout->database()->getLayoutDictionaryId(false)) return nullptr;
   const KvDbDictionaryPtr layouts = owner.safeOpenObject(KvDb::kForWrite);
-  const KvString key = layouts->nameAt(layout->objectId());
-  if (!key.isEmpty() && !layouts->setName(key, name)) throw KvError(eLayoutNameInUse);
+  return layouts->nameAt(layout->objectId()).isEmpty() ? nullptr : layouts;
+}
+
+void KvDbLayoutImpl::checkNewName(KvDbLayout* layout, const KvString& name) {
+  if (reading<KvDbLayoutImpl>(layout)->isModelLayout()) throw KvError(eModelLayoutName);
+  if (!layout->isDBRO()) return;
+  // undo restores any name that was read from a file
+  if (!isValidLayoutName(name) && !layout->database()->isUndoing()) throw KvError(eBadLayoutName);
+  layout->assertWriteEnabled(false, false);
+  const KvDbDictionaryPtr layouts = openListWith(layout);
+  const KvDbObjectId holder = layouts.isNull() ? layout->objectId() : layouts->getAt(name);
+  if (name.isEmpty() ? !layouts.isNull() : !holder.isNull() && holder != layout->objectId())
+    throw KvError(eLayoutNameInUse);
 }
 
 void KvDbLayout::setLayoutName(const KvString& name) {
-  if (reading<Impl>(this)->isModelLayout()) throw KvError(eModelLayoutName);
-  if (isDBRO()) {
-    // undo restores any name that was read from a file
-    if (!Impl::isValidLayoutName(name) && !database()->isUndoing()) throw KvError(eBadLayoutName);
-    assertWriteEnabled(); // any error is thrown here, before the entry is renamed
-    renameLayoutEntry(this, name);
-  }
-  writing<Impl>(this)->m_layoutName = name;
+  Impl::checkNewName(this, name);
+  Impl* impl = writing<Impl>(this); // any error of a reactor is thrown here, before the entry is renamed
+  if (const KvDbDictionaryPtr layouts = isDBRO() ? openListWith(this) : nullptr; !layouts.isNull())
+    if (!layouts->setName(layouts->nameAt(objectId()), name)) throw KvError(eLayoutNameInUse);
+  impl->m_layoutName = name;
 }
 
 void kvdbAddLayoutToDictionary(KvDbLayout* layout, KvDbDictionary* dictionary) {
@@ -76,7 +85,7 @@ void KvDbLayout::setBlockTableRecordId(const KvDbObjectId& block) {
 }
 
 void KvDbLayout::addToLayoutDict(KvDbDatabase* database, KvDbObjectId blockId) {
-  assertWriteEnabled();
+  assertWriteEnabled(false, false);
   if (!database) throw KvError(eNoDatabase);
   const KvDbDatabasePtr kept(database);
   const KvDbBlockTableRecordPtr block = blockId.safeOpenObject(KvDb::kForWrite);
@@ -179,7 +188,10 @@ void KvDbLayout::setThumbnailBitmap(const void* data, unsigned long size) {
 KvGiRasterImagePtr KvDbLayout::getPreviewImage() const { return reading<Impl>(this)->m_thumbnail.getRasterImage(); }
 
 void KvDbLayout::setPreviewImage(const KvGiRasterImage* image) {
-  if (!writing<Impl>(this)->m_thumbnail.setRasterImage(image)) throw KvError(eInvalidInput);
+  assertWriteEnabled(false, false);
+  KvThumbnailImage thumbnail;
+  if (!thumbnail.setRasterImage(image)) throw KvError(eInvalidInput);
+  writing<Impl>(this)->m_thumbnail = thumbnail;
 }
 
 // --- annotative objects

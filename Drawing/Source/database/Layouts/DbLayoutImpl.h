@@ -30,6 +30,7 @@ public:
   bool holdsModelSpace() const { return isOfSpace(&KvDbDatabase::getModelSpaceId); }
   bool holdsPaperSpace() const { return isOfSpace(&KvDbDatabase::getPaperSpaceId); }
   static bool isValidLayoutName(const KvString& name);
+  static void checkNewName(KvDbLayout* layout, const KvString& name); // throws the errors of KvDbLayout::setLayoutName
   // For changes without notification and undo record: those that follow from other objects, or are recorded with them.
   // The layout need only be open for read.
   static KvDbLayoutImpl* changeSilently(const KvDbLayout* layout);

@@ -83,6 +83,7 @@ KvDbObjectId copyLayoutInto(KvDbDatabase* database, const KvDbLayout* original, 
 }
 
 KvDbObjectId tryCopyLayout(KvDbDatabase* database, const KvDbLayout* original, const KvString& name, int tabOrder) {
+  if (!KvDbLayoutImpl::isValidLayoutName(name)) return KvDbObjectId();
   try {
     KvDbAtomicChange transaction(database);
     KvDbObjectId copy;

@@ -233,10 +233,10 @@ void Setup::setShadePlotResLevel(ShadePlotResLevel level) { writing<Impl>(this)-
 KvInt16 Setup::shadePlotCustomDPI() const { return reading<Impl>(this)->m_shadePlotCustomDPI; }
 
 void Setup::setShadePlotCustomDPI(KvInt16 dpi) {
-  Impl* impl = writing<Impl>(this);
-  if (impl->m_shadePlotResLevel != kCustom) throw KvError(eNotImplemented);
+  assertWriteEnabled(false, false);
+  if (shadePlotResLevel() != kCustom) throw KvError(eNotImplemented);
   if (dpi < 100) throw KvError(eInvalidInput);
-  impl->m_shadePlotCustomDPI = dpi;
+  writing<Impl>(this)->m_shadePlotCustomDPI = dpi;
 }
 
 bool Setup::plotWireframe() const { return kvdbPlotsAsWireframe(shadePlotId()); }

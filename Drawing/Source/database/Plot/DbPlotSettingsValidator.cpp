@@ -133,7 +133,7 @@ KvResult Validator::setStdScaleType(Setup* settings, Setup::StdScaleType type) {
 }
 
 KvResult Validator::setStdScale(Setup* settings, double factor) {
-  if (settings) settings->assertWriteEnabled();
+  if (settings) settings->assertWriteEnabled(false, false);
   return setStdScaleType(settings, static_cast<Setup::StdScaleType>(findStdScaleType(factor)));
 }
 
@@ -184,11 +184,11 @@ static bool isStyleSheetFor(KvDbDatabase* database, const KvString& name) {
 KvResult Validator::setCurrentStyleSheet(Setup* settings, const KvString& name) {
   if (!settings) return eInvalidInput;
   const KvMutexAutoLock lock(m_mutex);
-  KvPlotValues& it = *writing<KvDbPlotSettingsImpl>(settings);
+  settings->assertWriteEnabled(false, false);
   if (!name.isEmpty()) {
     if (indexOf(m_StyleSheet, name) < 0) return eInvalidInput;
     if (settings->isDBRO() && !isStyleSheetFor(settings->database(), name)) return eInvalidInput;
   }
-  it.m_currentStyleSheet = name;
+  writing<KvDbPlotSettingsImpl>(settings)->m_currentStyleSheet = name;
   return eOk;
 }

@@ -91,7 +91,7 @@ void KvDbLinetypeTableRecord::setTextAt(int index, const KvString& text) {
 
 // --- the standard linetypes
 
-void KvDbLinetypeTableRecordImpl::setName(const KvString& name) {
+void KvDbLinetypeTableRecordImpl::checkNewName(const KvString& name) const {
   const KvDbDatabase* drawing = isUndoing() ? nullptr : database();
   if (drawing && !ownerId().isNull() && ownerId() == drawing->getLinetypeTableId()) {
     const std::pair<KvDbObjectId, KvString> standards[] = {
@@ -104,7 +104,7 @@ void KvDbLinetypeTableRecordImpl::setName(const KvString& name) {
       if (!isStandard && takesName && !standard.isErased()) throw KvError_DuplicateRecordName(standard);
     }
   }
-  KvDbSymbolTableRecordImpl::setName(name);
+  KvDbSymbolTableRecordImpl::checkNewName(name);
 }
 
 KvResult KvDbLinetypeTableRecord::subErase(bool erasing) {

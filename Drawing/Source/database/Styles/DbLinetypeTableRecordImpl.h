@@ -11,7 +11,7 @@ public:
   static constexpr KvUInt32 kMostInDxf = 12; // other programs do not read more
 
   // Throws eInvalidInput if a standard linetype would get another name, except for upper and lower case.
-  void setName(const KvString& name) override;
+  void checkNewName(const KvString& name) const override;
 
   void audit(KvObjectAudit& audit) override;
   void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) override; // also of the shape files of its dashes

@@ -35,13 +35,14 @@ KvDbObjectId KvDbTextStyleTable::add(KvDbSymbolTableRecord* record) {
   if (!isShapeFile(record)) return KvDbSymbolTable::add(record);
   Impl* impl = implOf<Impl>(this);
   impl->checkNew(record);
-  assertWriteEnabled(false, true);
+  assertWriteEnabled(false, false);
   const KvString fileName = static_cast<KvDbTextStyleTableRecord*>(record)->fileName();
   for (const KvDbTextStyleTableRecordPtr other : records())
     if (!other.isNull() && other->isShapeFile() && other->fileName() == fileName)
       throw KvError_DuplicateRecordName(other->objectId());
   if (const KvDbObjectId rival = textStyleNamedAs(record, objectId()); !rival.isNull())
     throw KvError_DuplicateRecordName(rival);
+  assertWriteEnabled(false, true);
   impl->adopt(record);
   impl->append(this, record->objectId());
   return record->objectId();

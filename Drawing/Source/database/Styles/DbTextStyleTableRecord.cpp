@@ -125,10 +125,13 @@ void checkName(const Impl* impl, const KvString& name, bool asShapeFile) {
 }
 } // namespace
 
-void KvDbTextStyleTableRecordImpl::setName(const KvString& name) {
-  if (!isShapeFile()) return KvDbSymbolTableRecordImpl::setName(name);
+void KvDbTextStyleTableRecordImpl::checkNewName(const KvString& name) const {
+  if (!isShapeFile()) return KvDbSymbolTableRecordImpl::checkNewName(name);
   if (name != getName()) checkName(this, name, true);
-  restoreName(name);
+}
+
+void KvDbTextStyleTableRecordImpl::storeName(const KvString& name) {
+  isShapeFile() ? restoreName(name) : KvDbSymbolTableRecordImpl::storeName(name);
 }
 
 bool KvDbTextStyleTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule,

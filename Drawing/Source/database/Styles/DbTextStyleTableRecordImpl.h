@@ -25,7 +25,9 @@ public:
   void setFlags(KvUInt16 flags) override;
   KvString getDxfName() const override { return isShapeFile() ? KvString() : getName(); }
   bool needsName() const override { return !isShapeFile(); }
-  void setName(const KvString& name) override; // the name of a shape file must only differ from those of text styles
+  // The name of a shape file must only differ from those of text styles.
+  void checkNewName(const KvString& name) const override;
+  void storeName(const KvString& name) override;
   // Returns the record in the table that prevents this record from having the name, as a shape file or as a text style;
   // null if there is none.
   KvDbObjectId findNameConflict(const KvString& name, bool asShapeFile, const KvDbObjectId& table) const;

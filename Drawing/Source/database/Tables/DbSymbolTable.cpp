@@ -45,6 +45,11 @@ KvDbObjectId KvDbSymbolTable::add(KvDbSymbolTableRecord* record) {
   Impl* impl = implOf<Impl>(this);
   impl->checkNew(record);
   if (record->getName().isEmpty()) throw KvError(eEmptyName);
+  if (!impl->isModifiedItself()) { // otherwise nobody is notified before add() finds a duplicate
+    assertWriteEnabled(false, false);
+    const KvDbObjectId existing = impl->getIdByName(record->getName(), false);
+    if (!existing.isNull()) throw KvError_DuplicateRecordName(existing);
+  }
   const KvDbDatabasePtr kept(database());
   Impl::announceChange(this); // any error is thrown here, before the record is added
   impl->checkNew(record);

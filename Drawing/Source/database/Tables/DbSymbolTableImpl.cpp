@@ -104,16 +104,24 @@ void KvDbSymbolTableImpl::moveName(KvUInt32 position, const KvString& oldName, c
   m_sorted = true;
 }
 
+KvDbObjectId KvDbSymbolTableImpl::rivalOf(const KvDbObjectId& record, const KvString& oldName,
+                                          const KvString& newName) const {
+  sort();
+  const long position = positionOf(oldName, record);
+  if (position < 0 || record.isErased()) return KvDbObjectId();
+  const auto* rival = m_names.find(
+      newName, [&](KvUInt32 other) { return other != static_cast<KvUInt32>(position) && !m_items[other].isErased(); });
+  return rival ? m_items[rival->id] : KvDbObjectId();
+}
+
 KvResult KvDbSymbolTableImpl::renameRecord(const KvString& oldName, const KvString& newName,
                                            KvDbSymbolTableRecord* record) {
   sort();
   const KvDbObjectId id = record->objectId();
   const long found = positionOf(oldName, id);
   if (found < 0) return eKeyNotFound;
-  const KvUInt32 position = static_cast<KvUInt32>(found);
-  const auto isRival = [&](KvUInt32 other) { return other != position && !m_items[other].isErased(); };
-  if (!id.isErased() && m_names.find(newName, isRival)) return eDuplicateRecordName;
-  moveName(position, oldName, newName);
+  if (!rivalOf(id, oldName, newName).isNull()) return eDuplicateRecordName;
+  moveName(static_cast<KvUInt32>(found), oldName, newName);
   m_hasRenamed = true;
   implOf<KvDbSymbolTableRecordImpl>(record)->setKeyName(newName);
   return eOk;
@@ -136,9 +144,8 @@ void KvDbSymbolTableImpl::checkNew(const KvDbSymbolTableRecord* record) const {
   if (!record) throw KvError(eNullObject);
   if (!database() || !isDBRO()) throw KvError(eNoDatabase);
   if (!isValidRecordClass(record->isA())) throw KvError(eWrongClass);
-  if (!record->isDBRO()) return;
-  if (record->database() != database()) throw KvError(eDifferentDatabase);
-  if (record->isErased()) throw KvError(eWasErased); // the table may still contain it
+  if (record->database() && record->database() != database()) throw KvError(eDifferentDatabase);
+  if (record->isDBRO() && record->isErased()) throw KvError(eWasErased); // the table may still contain it
 }
 
 void KvDbSymbolTableImpl::adopt(KvDbSymbolTableRecord* record) {

@@ -31,6 +31,8 @@ public:
 
   // --- names. If several records have a name, one that is not erased is found first.
   KvDbObjectId getIdByName(const KvString& name, bool getErasedRecord) const;
+  // Returns the record because of which another one cannot change its name, or null.
+  KvDbObjectId rivalOf(const KvDbObjectId& record, const KvString& oldName, const KvString& newName) const;
   // Changes the name of the record, also in the index. Returns eKeyNotFound if the index does not contain the record
   // under its old name. Returns eDuplicateRecordName if another record has the new name and neither is erased.
   KvResult renameRecord(const KvString& oldName, const KvString& newName, KvDbSymbolTableRecord* record);

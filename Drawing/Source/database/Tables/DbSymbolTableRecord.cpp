@@ -17,6 +17,7 @@ void KvDbSymbolTableRecord::setName(const KvString& name) {
   assertWriteEnabled(false, false);
   const KvString decoded = name.isEmpty() ? name : KvCharMapper::convertCIFcoding(name);
   if (implOf<Impl>(this)->verifyName(decoded, false) >= 0) throw KvError(eInvalidName);
+  implOf<Impl>(this)->checkNewName(decoded);
   writing<Impl>(this)->setName(decoded);
 }
 
@@ -27,18 +28,37 @@ int KvDbSymbolTableRecordImpl::verifyName(const KvString& name, bool allowLeadin
 }
 
 void KvDbSymbolTableRecordImpl::setName(const KvString& name) {
+  checkNewName(name);
+  storeName(name);
+}
+
+bool KvDbSymbolTableRecordImpl::isRestoredByUndo() const {
+  return isUndoing() || KvDbDatabaseState::getImpl(ownerId().database())->isPerformingDbUndo();
+}
+
+void KvDbSymbolTableRecordImpl::checkNewName(const KvString& name) const {
+  const KvDbObjectId owner = ownerId();
+  if (name == m_Name || !owner.isValid() || isRestoredByUndo()) return;
+  if (name.isEmpty()) throw KvError(eEmptyName);
+  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner.safeOpenObject(KvDb::kForWrite, true));
+  const KvDbObjectId rival =
+      table.isNull() ? KvDbObjectId() : implOf<KvDbSymbolTableImpl>(table)->rivalOf(objectId(), m_Name, name);
+  if (!rival.isNull()) throw KvError_DuplicateRecordName(rival);
+}
+
+void KvDbSymbolTableRecordImpl::storeName(const KvString& name) {
   if (name == m_Name) return;
   const KvDbObjectId owner = ownerId();
   if (!owner.isValid()) return setKeyName(name);
-  if (isUndoing() || KvDbDatabaseState::getImpl(owner.database())->isPerformingDbUndo()) return restoreName(name);
-  if (name.isEmpty()) throw KvError(eEmptyName);
+  if (isRestoredByUndo()) return restoreName(name);
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner.safeOpenObject(KvDb::kForWrite, true));
   if (table.isNull()) return setKeyName(name);
   const KvDbDatabasePtr kept(database());
   table->assertWriteEnabled(false, true); // undo restores the name with the record
   KvDbSymbolTableImpl* tableImpl = implOf<KvDbSymbolTableImpl>(table);
   const KvResult result = tableImpl->renameRecord(m_Name, name, static_cast<KvDbSymbolTableRecord*>(getObject()));
-  if (result == eDuplicateRecordName) throw KvError_DuplicateRecordName(tableImpl->getIdByName(name, false));
+  if (result == eDuplicateRecordName) // a reactor has used the name
+    throw KvError_DuplicateRecordName(tableImpl->getIdByName(name, false));
   if (result == eKeyNotFound) setKeyName(name); // the record is just being added to the table
 }
 

@@ -41,7 +41,8 @@ public:
 
   // --- name
   virtual KvString getName() const { return m_Name; }
-  virtual void setName(const KvString& name); // like KvDbSymbolTableRecord::setName, but does not check the characters
+  void setName(const KvString& name); // like KvDbSymbolTableRecord::setName, but does not check the characters
+  virtual void checkNewName(const KvString& name) const; // throws the same errors as this setName, and changes nothing
   virtual void setKeyName(const KvString& name) { m_Name = name; } // does not update the index of the table
   // For reading and undo. Also updates the index of the table, even if another record has the name.
   void restoreName(const KvString& name);
@@ -78,9 +79,11 @@ public:
   void truncateXRefName(KvDbObjectIdArray& marked) const;
 
 protected:
+  virtual void storeName(const KvString& name); // after checkNewName; also updates the index of the table
   void dropStandardsExemption(KvDb::SaveType type, KvDb::DwgVersion version); // old DXF files do not support it
 
 private:
+  bool isRestoredByUndo() const; // for a record with an owner
   void auditListing(KvObjectAudit& audit);
   KvString shortenedName(const KvString& name) const;
   void restoreLongName();

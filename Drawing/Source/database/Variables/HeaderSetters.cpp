@@ -59,10 +59,12 @@ void KvDbDatabase::setMLeaderstyle(KvDbObjectId value) { // also if the style is
 void KvDbDatabase::setCMLEADERSTYLE(KvDbObjectId value) {
   if (isUndoing()) return setMLeaderstyle(value);
   const KvDbDatabasePtr kept(this);
-  setMLeaderstyle(value);
   const KvSmartPtr<KvDbMLeaderStyle> style = kvdbOpenMLeaderStyle(value);
+  const double scale = style.isNull() || style->isAnnotative() ? 0 : style->scale();
+  KvSysVarValidator<double>(this, kVariable_MLEADERSCALE.name, scale).validateNonNegative();
+  setMLeaderstyle(value);
   if (style.isNull())
     KV_FAIL_ONCE(); // the module with its class is not loaded
   else
-    setMLEADERSCALE(style->isAnnotative() ? 0 : style->scale());
+    setMLEADERSCALE(scale);
 }

@@ -172,7 +172,7 @@ KvResult KvDbViewport::syncModelView() {
   if (id.isErased()) return eLinkedViewUnresolved;
   const KvDbViewTableRecordPtr view = KvDbViewTableRecord::cast(id.openObject());
   if (view.isNull()) return eNotAView;
-  assertWriteEnabled();
+  assertWriteEnabled(false, false);
   const KvDbAbstractViewportDataPtr data(this);
   data->setView(this, view);
   data->setUcs(this, view.get());

@@ -46,7 +46,7 @@ KvDbViewport::StandardScaleType KvDbViewport::standardScale() const {
 
 void KvDbViewport::setStandardScale(StandardScaleType type) {
   if (type < kScaleToFit || type > k1ft_1ft) throw KvError(eInvalidInput);
-  assertWriteEnabled();
+  assertWriteEnabled(false, false);
   if (type == kScaleToFit) return zoomExtents();
   if (type != kCustomScale) setCustomScale(kViewportScales[type - k1_1]);
 }

@@ -85,11 +85,10 @@ void KvDbViewport::setNonRectClipEntityId(const KvDbObjectId& id) {
   if (joins && entity->database() != database()) throw KvError(eDifferentDatabase);
   if (joins && !entity->hasPersistentReactor(objectId()))
     if (const KvResult refused = entity->upgradeOpen(); refused != eOk) throw KvError_WithId(refused, id);
+  assertWriteEnabled(false, false);
+  if (joins) applyClipBoundary(entity); // may refuse the entity
   Impl* impl = writing<Impl>(this);
-  if (joins) {
-    applyClipBoundary(entity);
-    entity->addPersistentReactor(objectId());
-  }
+  if (joins) entity->addPersistentReactor(objectId());
   const KvDbObjectId oldId = std::exchange(impl->m_nonRectClipEntityId, id);
   impl->set(Impl::kNonRectClip, !id.isNull());
   impl->m_clipLinkPending = !isDBRO();

@@ -120,8 +120,9 @@ void View::getThumbnail(KvBinaryData* image) const {
 
 void View::setThumbnail(const KvBinaryData* image) {
   if (!image) throw KvError(eNullPointer);
-  assertWriteEnabled();
+  assertWriteEnabled(false, false);
   if (image->isEmpty() && kvdbXrecordItems(this, kThumbnailRecord).isNull()) return;
+  assertWriteEnabled();
   kvThrowIfFailed(setBinaryData(kThumbnailRecord, *image));
 }
 
@@ -134,11 +135,12 @@ KvDbAnnotationScalePtr View::annotationScale() const {
 }
 
 KvResult View::setAnnotationScale(const KvDbAnnotationScale* scale) {
-  assertWriteEnabled();
+  assertWriteEnabled(false, false);
   if (!scale || scale->uniqueIdentifier() == 0) return eInvalidInput;
   if (!database()) return eNoDatabase;
   const KvDbObjectId id = kvdbFindScale(database(), scale->getName());
   if (id.isNull()) return eInvalidInput;
+  assertWriteEnabled();
   kvdbSetXrecordItems(this, kScaleRecord, {KvResBuf::newRb(340, id)});
   return eOk;
 }

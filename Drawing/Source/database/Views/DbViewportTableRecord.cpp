@@ -37,8 +37,11 @@ int TileImpl::verifyName(const KvString& name, bool) const {
   return KvDbSymUtil::isViewportActiveName(name) ? -1 : KvDbAbstractViewTableRecordImpl::verifyName(name, false);
 }
 
-void TileImpl::setName(const KvString& name) {
+void TileImpl::checkNewName(const KvString& name) const {
   if (name.isEmpty() && ownerId().isValid()) throw KvError(eEmptyName);
+}
+
+void TileImpl::storeName(const KvString& name) {
   m_hasLostActiveName |= KvDbSymUtil::isViewportActiveName(getName()) && !KvDbSymUtil::isViewportActiveName(name);
   restoreName(name);
 }

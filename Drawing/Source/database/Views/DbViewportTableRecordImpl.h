@@ -14,7 +14,8 @@ public:
   static void syncDatabaseUcs(KvDbViewportTableRecord* tile, bool keepOtherViews);
 
   int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
-  void setName(const KvString& name) override;
+  void checkNewName(const KvString& name) const override;
+  void storeName(const KvString& name) override;
   void audit(KvObjectAudit& audit) override;
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
