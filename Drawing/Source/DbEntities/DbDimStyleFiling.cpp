@@ -32,12 +32,10 @@ namespace {
 template<class T> void fileDimValue(KvDwgFields& file, T& value) {
   if constexpr (kIsDimId<T>)
     file.hardPointer(value);
-  else if constexpr (std::is_same_v<T, KvCmColor>)
-    file.isReading() ? value.dwgIn(file.filer()) : value.dwgOut(file.filer());
-  else if constexpr (std::is_same_v<T, bool> || std::is_same_v<T, double> || std::is_same_v<T, KvString>)
+  else if constexpr (std::is_class_v<T> || std::is_same_v<T, bool> || std::is_same_v<T, double>)
     file(value);
-  else if (const KvInt16 filed = file.value(static_cast<KvInt16>(value)); file.isReading())
-    value = static_cast<T>(filed);
+  else
+    file.as<KvInt16>(value);
 }
 
 } // namespace

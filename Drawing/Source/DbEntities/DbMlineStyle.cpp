@@ -31,13 +31,11 @@ public:
   void fileFields(KvDwgFields file) {
     file(m_name, m_description);
     const KvInt16 flags = exchanged(file.value(exchanged(m_flags)));
-    fileColor(file, m_fillColor);
-    file(m_startAngle, m_endAngle);
+    file(m_fillColor, m_startAngle, m_endAngle);
     const KvUInt8 count = file.value(static_cast<KvUInt8>(m_elements.size()));
     if (file.isReading()) m_flags = flags, m_elements.resize(count);
     for (Element& element : m_elements) {
-      file(element.offset);
-      fileColor(file, element.color);
+      file(element.offset, element.color);
       file.isFrom(KvDb::vAC32) ? file.hardPointer(element.linetypeId) : fileLinetypeNumber(file, element.linetypeId);
     }
   }
@@ -47,9 +45,6 @@ private:
   static KvInt16 exchanged(int flags) {
     constexpr int kLower = 1 | 32 | 512, kUpper = kLower << 1;
     return static_cast<KvInt16>((flags & ~(kLower | kUpper)) | (flags & kLower) << 1 | (flags & kUpper) >> 1);
-  }
-  static void fileColor(KvDwgFields& file, KvCmColor& color) {
-    file.isReading() ? color.dwgIn(file.filer()) : color.dwgOut(file.filer());
   }
   void fileLinetypeNumber(KvDwgFields& file, KvDbObjectId& id) const {
     constexpr KvInt16 kByLayer = 32767;

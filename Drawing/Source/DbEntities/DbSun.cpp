@@ -15,13 +15,10 @@ public:
     m_moment.setJulianDate(2451809, 15 * 3600 * 1000); // the same in every drawing: an afternoon at the equinox
   }
 
-  void fileFields(KvDwgFields file, KvDbDwgFiler* filer) {
+  void fileFields(KvDwgFields file) {
     file.value(kVersion);
-    file(m_isOn);
-    file.isReading() ? m_color.dwgIn(filer) : m_color.dwgOut(filer);
-    file(m_intensity, m_shadows.areOn);
-    file.isReading() ? m_moment.dwgIn(filer) : m_moment.dwgOut(filer);
-    file(m_isSummerTime, m_shadows.type, m_shadows.mapSize, m_shadows.softness);
+    file(m_isOn, m_color, m_intensity, m_shadows.areOn, m_moment, m_isSummerTime, m_shadows.type, m_shadows.mapSize,
+         m_shadows.softness);
   }
 
   bool m_isOn = false, m_isSummerTime = false;
@@ -49,12 +46,12 @@ void KvDbSun::setShadows(const Shadows& shadows) { writing<Impl>(this)->m_shadow
 
 void KvDbSun::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
-  implOf<Impl>(this)->fileFields(KvDwgFields::writer(filer), filer);
+  implOf<Impl>(this)->fileFields(KvDwgFields::writer(filer));
 }
 
 KvResult KvDbSun::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
-  implOf<Impl>(this)->fileFields(KvDwgFields::reader(filer), filer);
+  implOf<Impl>(this)->fileFields(KvDwgFields::reader(filer));
   return eOk;
 }
 

@@ -19,6 +19,10 @@ public:
   bool isPacked() const { return m_pBits != nullptr; }
 
   template<class... Fields> void operator()(Fields&... fields) { (field(fields), ...); }
+  // For a value that is stored as another type, such as an enumeration.
+  template<class Stored, class T> void as(T& number) {
+    if (const Stored stored = value(static_cast<Stored>(number)); m_isReading) number = static_cast<T>(stored);
+  }
   // For values that are stored in another form than in the file. Writes the value and returns it, or returns the value
   // read.
   template<class T> T value(T written) {
@@ -82,8 +86,15 @@ private:
   KV_FIELD(KvString, String)
   KV_FIELD(KvGePoint2d, Point2d)
   KV_FIELD(KvGePoint3d, Point3d)
+  KV_FIELD(KvGeVector2d, Vector2d)
   KV_FIELD(KvGeVector3d, Vector3d)
+  KV_FIELD(KvDbHardPointerId, HardPointerId)
+  KV_FIELD(KvDbSoftPointerId, SoftPointerId)
+  KV_FIELD(KvDbHardOwnershipId, HardOwnershipId)
 #undef KV_FIELD
+  template<class T> void field(T& value) { // for types such as KvCmColor and KvDbDate, which file themselves
+    m_isReading ? value.dwgIn(m_pFiler) : value.dwgOut(m_pFiler);
+  }
 
   KvDbDwgFiler* m_pFiler;
   KvDwgStream* m_pBits;

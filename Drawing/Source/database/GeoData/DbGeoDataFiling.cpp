@@ -1,8 +1,8 @@
 // Reading and writing locations. Files up to AC1021 have the first version of the record, which has one unit for both
 // directions and an angle for north. The second and third version only differ in their number.
-#include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbGeoDataImpl.h"
+#include "Filers/DwgFields.h"
 
 using Impl = KvDbGeoDataImpl;
 
@@ -57,52 +57,28 @@ KvGeoMesh readMesh(KvDbDwgFiler* filer) {
   return mesh;
 }
 
-void writeEstimation(KvDbDwgFiler* filer, const Impl* impl) {
-  filer->wrInt32(impl->m_scaleEstimationMethod);
-  filer->wrDouble(impl->m_scaleFactor);
-  filer->wrBool(impl->m_doSeaLevelCorrection);
-  filer->wrDouble(impl->m_seaLevelElevation);
-  filer->wrDouble(impl->m_coordinateProjectionRadius);
-}
-void readEstimation(KvDbDwgFiler* filer, Impl* impl) {
-  impl->m_scaleEstimationMethod = filer->rdInt32();
-  impl->m_scaleFactor = filer->rdDouble();
-  impl->m_doSeaLevelCorrection = filer->rdBool();
-  impl->m_seaLevelElevation = filer->rdDouble();
-  impl->m_coordinateProjectionRadius = filer->rdDouble();
+void fileEstimation(KvDwgFields file, Impl* impl) {
+  file(impl->m_scaleEstimationMethod, impl->m_scaleFactor, impl->m_doSeaLevelCorrection, impl->m_seaLevelElevation,
+       impl->m_coordinateProjectionRadius);
 }
 
-void writeNew(KvDbDwgFiler* filer, const Impl* impl) {
-  filer->wrPoint3d(impl->m_designPoint);
-  filer->wrPoint3d(impl->m_referencePoint);
-  filer->wrDouble(impl->m_horizontalUnitScale);
-  filer->wrInt32(impl->m_horizontalUnits);
-  filer->wrDouble(impl->m_verticalUnitScale);
-  filer->wrInt32(impl->m_verticalUnits);
-  filer->wrVector3d(impl->m_upDirection);
-  filer->wrVector2d(impl->m_northDirection);
-  writeEstimation(filer, impl);
-  writeTexts(filer, {&impl->m_coordinateSystem, &impl->m_geoRSSTag, &impl->m_observationFrom, &impl->m_observationTo,
-                     &impl->m_observationCoverage});
-  writeMesh(filer, impl->m_mesh);
-}
-void readNew(KvDbDwgFiler* filer, Impl* impl) {
-  impl->m_designPoint = filer->rdPoint3d();
-  impl->m_referencePoint = filer->rdPoint3d();
-  impl->m_horizontalUnitScale = filer->rdDouble();
-  impl->m_horizontalUnits = static_cast<KvDb::UnitsValue>(filer->rdInt32());
-  impl->m_verticalUnitScale = filer->rdDouble();
-  impl->m_verticalUnits = static_cast<KvDb::UnitsValue>(filer->rdInt32());
-  impl->m_upDirection = filer->rdVector3d();
-  impl->m_northDirection = filer->rdVector2d();
-  readEstimation(filer, impl);
-  readTexts(filer, {&impl->m_coordinateSystem, &impl->m_geoRSSTag, &impl->m_observationFrom, &impl->m_observationTo,
-                    &impl->m_observationCoverage});
-  impl->m_mesh = readMesh(filer);
+void fileNew(KvDwgFields file, Impl* impl) {
+  file(impl->m_designPoint, impl->m_referencePoint, impl->m_horizontalUnitScale);
+  file.as<KvInt32>(impl->m_horizontalUnits);
+  file(impl->m_verticalUnitScale);
+  file.as<KvInt32>(impl->m_verticalUnits);
+  file(impl->m_upDirection, impl->m_northDirection);
+  fileEstimation(file, impl);
+  file(impl->m_coordinateSystem, impl->m_geoRSSTag, impl->m_observationFrom, impl->m_observationTo,
+       impl->m_observationCoverage);
+  if (file.isReading())
+    impl->m_mesh = readMesh(file.filer());
+  else
+    writeMesh(file.filer(), impl->m_mesh);
 }
 
 // Other programs expect the values that are written as constants.
-void writeOld(KvDbDwgFiler* filer, const Impl* impl) {
+void writeOld(KvDbDwgFiler* filer, Impl* impl) {
   const double north = impl->northAngle();
   const KvString empty;
   filer->wrPoint3d(impl->m_referencePoint);
@@ -124,7 +100,7 @@ void writeOld(KvDbDwgFiler* filer, const Impl* impl) {
   filer->wrBool(false);
   filer->wrDouble(degreesOf(north));
   filer->wrDouble(north);
-  writeEstimation(filer, impl);
+  fileEstimation(KvDwgFields::writer(filer), impl);
 }
 void readOld(KvDbDwgFiler* filer, Impl* impl) {
   KvString ignored;
@@ -147,19 +123,19 @@ void readOld(KvDbDwgFiler* filer, Impl* impl) {
   for (int i = 0; i < 2; ++i) filer->rdPoint2d();
   filer->rdBool();
   for (int i = 0; i < 2; ++i) filer->rdDouble();
-  readEstimation(filer, impl);
+  fileEstimation(KvDwgFields::reader(filer), impl);
 }
 
 } // namespace
 
 void KvDbGeoData::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
-  const Impl* impl = reading<Impl>(this);
+  Impl* impl = implOf<Impl>(this);
   const KvInt32 recordVersion = recordVersionFor(filer);
   filer->wrInt32(recordVersion);
   filer->wrSoftPointerId(impl->m_blockTableRecordId);
   filer->wrInt16(impl->m_coordinateType);
-  recordVersion == 1 ? writeOld(filer, impl) : writeNew(filer, impl);
+  recordVersion == 1 ? writeOld(filer, impl) : fileNew(KvDwgFields::writer(filer), impl);
 }
 
 KvResult KvDbGeoData::dwgInFields(KvDbDwgFiler* filer) {
@@ -170,7 +146,7 @@ KvResult KvDbGeoData::dwgInFields(KvDbDwgFiler* filer) {
   impl->m_blockTableRecordId = filer->rdSoftPointerId();
   impl->m_coordinateType = filer->rdInt16();
   if (!isKnown(recordVersion)) return eInvalidInput;
-  recordVersion == 1 ? readOld(filer, impl) : readNew(filer, impl);
+  recordVersion == 1 ? readOld(filer, impl) : fileNew(KvDwgFields::reader(filer), impl);
   if (!filer->isFile()) (void)impl->buildGeoTransformations(); // objects out of files are composed later
   return eOk;
 }

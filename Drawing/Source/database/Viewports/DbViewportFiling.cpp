@@ -1,9 +1,9 @@
 // Writing and reading viewports in DWG and DXF files. Up to AC1014, their fields are only the rectangle;
 // DbViewportMview.cpp stores the rest.
 #include "DbDatabase.h"
-#include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbViewportImpl.h"
+#include "Filers/DwgFields.h"
 
 // --- DWG
 
@@ -29,88 +29,60 @@ void dwgInFrozenLayers(KvDbDwgFiler* filer, std::vector<KvDbObjectId>& layers) {
   }
 }
 
-// only the viewports of the active paper space have records
-void dwgOutVxRecord(KvDbDwgFiler* filer, const ViewportData& data) {
-  const bool isListed = filer->database() && data.ownerId() == filer->database()->getPaperSpaceId();
-  filer->wrHardPointerId(isListed ? KvDbObjectId(data.m_vxRecordId) : KvDbObjectId());
+void fileVxRecord(KvDwgFields& file, ViewportData& data) {
+  if (file.isReading()) return file(data.m_vxRecordId);
+  // only the viewports of the active paper space have records
+  const KvDbDatabase* const drawing = file.filer()->database();
+  KvDbHardPointerId record;
+  if (drawing && data.ownerId() == drawing->getPaperSpaceId()) record = data.m_vxRecordId;
+  file(record);
 }
 
-void dwgOutView(KvDbDwgFiler* filer, const ViewportData& data) {
+void fileView(KvDwgFields& file, ViewportData& data) {
+  KvDbDwgFiler* const filer = file.filer();
   const KvDb::DwgVersion version = filer->dwgVersion();
-  filer->wrPoint3d(data.m_target);
-  filer->wrVector3d(data.m_viewDirection);
-  for (const double value : {data.m_viewTwist, data.m_viewHeight, data.m_lensLength, data.m_frontClip, data.m_backClip})
-    filer->wrDouble(value);
-  if (hasSnapFrame(version)) filer->wrDouble(data.m_snapAngle);
-  filer->wrPoint2d(data.m_centerPoint);
-  if (hasSnapFrame(version)) filer->wrPoint2d(data.m_snapBasePoint);
-  filer->wrVector2d(data.m_snapIncrement);
-  filer->wrVector2d(data.m_gridIncrement);
-  filer->wrInt16(static_cast<KvInt16>(data.m_circleSides));
-  if (version > KvDb::vAC18) filer->wrInt16(data.m_gridMajor);
-  dwgOutFrozenLayers(filer, data.m_frozenLayers);
-  filer->wrHardPointerId(data.m_nonRectClipEntityId);
-  if (version <= KvDb::vAC15) dwgOutVxRecord(filer, data);
-  filer->wrInt32(static_cast<KvInt32>(data.m_statusFlags));
-  filer->wrString(data.m_plotStyleSheet);
-  filer->wrUInt8(data.m_renderMode);
-  filer->wrBool(data.m_ucsAtOrigin);
-  filer->wrBool(data.m_ucsPerViewport);
-  data.dwgOutUcs(filer);
-  if (version > KvDb::vAC15) filer->wrInt16(data.m_shadePlot);
+  file(data.m_target, data.m_viewDirection, data.m_viewTwist, data.m_viewHeight, data.m_lensLength, data.m_frontClip,
+       data.m_backClip);
+  if (hasSnapFrame(version)) file(data.m_snapAngle);
+  file(data.m_centerPoint);
+  if (hasSnapFrame(version)) file(data.m_snapBasePoint);
+  file(data.m_snapIncrement, data.m_gridIncrement);
+  file.as<KvInt16>(data.m_circleSides);
+  if (version > KvDb::vAC18) file(data.m_gridMajor);
+  file.isReading() ? dwgInFrozenLayers(filer, data.m_frozenLayers) : dwgOutFrozenLayers(filer, data.m_frozenLayers);
+  file(data.m_nonRectClipEntityId);
+  if (version <= KvDb::vAC15) fileVxRecord(file, data);
+  file.as<KvInt32>(data.m_statusFlags);
+  file(data.m_plotStyleSheet);
+  file.as<KvUInt8>(data.m_renderMode);
+  if (file.isReading()) data.setRenderMode(data.m_renderMode); // replaces an invalid one
+  file(data.m_ucsAtOrigin, data.m_ucsPerViewport);
+  data.fileUcs(file);
+  if (version > KvDb::vAC15) file.as<KvInt16>(data.m_shadePlot);
   if (version <= KvDb::vAC18) return;
-  filer->wrSoftPointerId(data.m_backgroundId);
-  filer->wrHardPointerId(data.m_visualStyleId);
-  filer->wrSoftPointerId(data.m_shadePlotId);
-  data.dwgOutLighting(filer);
-  filer->wrHardOwnershipId(data.m_sunId);
+  file(data.m_backgroundId, data.m_visualStyleId, data.m_shadePlotId);
+  data.fileLighting(file);
+  file(data.m_sunId);
 }
 
-void dwgInView(KvDbDwgFiler* filer, ViewportData& data) {
+void fileFields(KvDwgFields file, ViewportData& data) {
+  KvDbDwgFiler* const filer = file.filer();
   const KvDb::DwgVersion version = filer->dwgVersion();
-  data.m_target = filer->rdPoint3d();
-  data.m_viewDirection = filer->rdVector3d();
-  for (double* value : {&data.m_viewTwist, &data.m_viewHeight, &data.m_lensLength, &data.m_frontClip, &data.m_backClip})
-    *value = filer->rdDouble();
-  if (hasSnapFrame(version)) data.m_snapAngle = filer->rdDouble();
-  data.m_centerPoint = filer->rdPoint2d();
-  if (hasSnapFrame(version)) data.m_snapBasePoint = filer->rdPoint2d();
-  data.m_snapIncrement = filer->rdVector2d();
-  data.m_gridIncrement = filer->rdVector2d();
-  data.m_circleSides = static_cast<KvUInt16>(filer->rdInt16());
-  if (version > KvDb::vAC18) data.m_gridMajor = filer->rdInt16();
-  dwgInFrozenLayers(filer, data.m_frozenLayers);
-  data.m_nonRectClipEntityId = filer->rdHardPointerId();
-  if (version <= KvDb::vAC15) data.m_vxRecordId = filer->rdHardPointerId();
-  data.m_statusFlags = static_cast<KvUInt32>(filer->rdInt32());
-  data.m_plotStyleSheet = filer->rdString();
-  data.setRenderMode(static_cast<KvDb::RenderMode>(filer->rdUInt8()));
-  data.m_ucsAtOrigin = filer->rdBool();
-  data.m_ucsPerViewport = filer->rdBool();
-  data.dwgInUcs(filer);
-  if (version > KvDb::vAC15) data.m_shadePlot = static_cast<KvDbViewport::ShadePlotType>(filer->rdInt16());
-  if (version <= KvDb::vAC18) return;
-  data.m_backgroundId = filer->rdSoftPointerId();
-  data.m_visualStyleId = filer->rdHardPointerId();
-  data.m_shadePlotId = filer->rdSoftPointerId();
-  data.dwgInLighting(filer);
-  data.m_sunId = filer->rdHardOwnershipId();
+  file(data.m_paperCenter, data.m_width, data.m_height);
+  version > KvDb::vAC14 ? fileView(file, data) : fileVxRecord(file, data);
+  // the reference to the sun is written, as the round-trip record refers to it
+  if (!file.isReading() && version > KvDb::vAC12 && version <= KvDb::vAC18)
+    filer->addReference(data.m_sunId, KvDb::kHardOwnershipRef);
+  if (!filer->isFile()) file.as<KvInt16>(data.m_snapIsoPair);
+  if (filer->restoresObject()) file(data.m_vxRecordId);
 }
 
 } // namespace
 
 void KvDbViewport::dwgOutFields(KvDbDwgFiler* filer) const {
-  const Impl* impl = reading<Impl>(this);
   KvDbEntity::dwgOutFields(filer);
-  const KvDb::DwgVersion version = filer->dwgVersion();
-  filer->wrPoint3d(impl->m_paperCenter);
-  filer->wrDouble(impl->m_width);
-  filer->wrDouble(impl->m_height);
-  version > KvDb::vAC14 ? dwgOutView(filer, *impl) : dwgOutVxRecord(filer, *impl);
-  // the reference to the sun is written, as the round-trip record refers to it
-  if (version > KvDb::vAC12 && version <= KvDb::vAC18) filer->addReference(impl->m_sunId, KvDb::kHardOwnershipRef);
-  if (!filer->isFile()) filer->wrInt16(static_cast<KvInt16>(impl->m_snapIsoPair));
-  if (filer->restoresObject()) filer->wrHardPointerId(impl->m_vxRecordId);
+  Impl* impl = implOf<Impl>(this);
+  fileFields(KvDwgFields::writer(filer), *impl);
   if (filer->filerType() == KvDbFiler::kPageFiler) filer->wrAddress(impl->m_gsView);
 }
 
@@ -118,15 +90,7 @@ KvResult KvDbViewport::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbEntity::dwgInFields(filer); failed != eOk) return failed;
   Impl* impl = implOf<Impl>(this);
   impl->m_frozenLayers.clear();
-  impl->m_paperCenter = filer->rdPoint3d();
-  impl->m_width = filer->rdDouble();
-  impl->m_height = filer->rdDouble();
-  if (filer->dwgVersion() > KvDb::vAC14)
-    dwgInView(filer, *impl);
-  else
-    impl->m_vxRecordId = filer->rdHardPointerId();
-  if (!filer->isFile()) impl->m_snapIsoPair = static_cast<KvUInt16>(filer->rdInt16());
-  if (filer->restoresObject()) impl->m_vxRecordId = filer->rdHardPointerId();
+  fileFields(KvDwgFields::reader(filer), *impl);
   if (filer->filerType() == KvDbFiler::kPageFiler) impl->m_gsView = static_cast<KvGsView*>(filer->rdAddress());
   return eOk;
 }

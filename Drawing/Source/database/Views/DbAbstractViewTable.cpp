@@ -2,9 +2,9 @@
 
 #include "Module/ClassTable.h"
 #include "DbAbstractViewTableRecordImpl.h"
-#include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbSun.h"
+#include "Filers/DwgFields.h"
 #include "Objects/Conversion.h"
 #include "Objects/ObjectAudit.h"
 #include "Tables/DbSymbolTableImpl.h"
@@ -160,10 +160,10 @@ void Record::copyFrom(const KvRxObject* source) {
 
 void Record::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTableRecord::dwgOutFields(filer);
-  const Impl* impl = implOf<Impl>(this);
+  Impl* impl = implOf<Impl>(this);
   filer->wrDouble(impl->m_viewHeight);
   filer->wrDouble(impl->m_viewWidth);
-  impl->dwgOut(filer);
+  impl->fileFields(KvDwgFields::writer(filer));
 }
 
 KvResult Record::dwgInFields(KvDbDwgFiler* filer) {
@@ -171,7 +171,7 @@ KvResult Record::dwgInFields(KvDbDwgFiler* filer) {
   Impl* impl = implOf<Impl>(this);
   impl->m_viewHeight = filer->rdDouble();
   impl->m_viewWidth = filer->rdDouble();
-  impl->dwgIn(filer);
+  impl->fileFields(KvDwgFields::reader(filer));
   return eOk;
 }
 

@@ -1,10 +1,10 @@
 // Named views in files, and their conversion for old versions.
-#include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbViewTableRecordImpl.h"
 #include "Dictionaries/RoundTripRecord.h"
+#include "Filers/DwgFields.h"
 #include "Host/HostReports.h"
 #include "KvMessages.h"
 
@@ -15,11 +15,11 @@ using ViewImpl = KvDbViewTableRecordImpl;
 
 void View::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbAbstractViewTableRecord::dwgOutFields(filer);
-  const Impl* impl = implOf<Impl>(this);
+  Impl* impl = implOf<Impl>(this);
   filer->wrBool(!impl->isModelSpaceView());
   if (filer->dwgVersion() <= KvDb::vAC14) return;
   filer->wrBool(impl->m_ucsFlag);
-  if (impl->m_ucsFlag || filer->restoresObject()) impl->dwgOutUcs(filer);
+  if (impl->m_ucsFlag || filer->restoresObject()) impl->fileUcs(KvDwgFields::writer(filer));
   if (filer->dwgVersion() <= KvDb::vAC18) return;
   filer->wrBool(impl->m_isCameraPlottable);
   filer->wrSoftPointerId(impl->m_liveSectionId);
@@ -32,7 +32,7 @@ KvResult View::dwgInFields(KvDbDwgFiler* filer) {
   impl->setPaperSpace(filer->rdBool());
   if (filer->dwgVersion() <= KvDb::vAC14) return eOk;
   impl->m_ucsFlag = filer->rdBool();
-  if (impl->m_ucsFlag || filer->restoresObject()) impl->dwgInUcs(filer);
+  if (impl->m_ucsFlag || filer->restoresObject()) impl->fileUcs(KvDwgFields::reader(filer));
   if (filer->dwgVersion() <= KvDb::vAC18) return eOk;
   impl->m_isCameraPlottable = filer->rdBool();
   impl->m_liveSectionId = filer->rdSoftPointerId();

@@ -1,9 +1,9 @@
 // Model-space viewports in files, and their conversion for old versions.
 #include "DbDatabase.h"
-#include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbViewportTableRecordImpl.h"
 #include "Dictionaries/RoundTripRecord.h"
+#include "Filers/DwgFields.h"
 #include "Host/HostReports.h"
 #include "DbHostAppServices.h"
 #include "KvMessages.h"
@@ -31,7 +31,7 @@ void TileImpl::checkTileModeCorners(const KvDbObject* tile, const KvDbFiler* fil
 
 void Tile::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbAbstractViewTableRecord::dwgOutFields(filer);
-  const Impl* impl = implOf<Impl>(this);
+  Impl* impl = implOf<Impl>(this);
   filer->wrPoint2d(impl->m_lowerLeft);
   filer->wrPoint2d(impl->m_upperRight);
   filer->wrBool(impl->hasMode(Impl::kUcsFollow));
@@ -50,7 +50,7 @@ void Tile::dwgOutFields(KvDbDwgFiler* filer) const {
   if (filer->dwgVersion() > KvDb::vAC14) {
     filer->wrBool(impl->m_iconFlag4);
     filer->wrBool(impl->m_ucsFlag);
-    impl->dwgOutUcs(filer);
+    impl->fileUcs(KvDwgFields::writer(filer));
   }
   if (filer->dwgVersion() > KvDb::vAC18) {
     filer->wrInt16(static_cast<KvInt16>(impl->m_gridFlags));
@@ -81,7 +81,7 @@ KvResult Tile::dwgInFields(KvDbDwgFiler* filer) {
   if (filer->dwgVersion() > KvDb::vAC14) {
     impl->m_iconFlag4 = filer->rdBool();
     impl->m_ucsFlag = filer->rdBool();
-    impl->dwgInUcs(filer);
+    impl->fileUcs(KvDwgFields::reader(filer));
   }
   if (filer->dwgVersion() > KvDb::vAC18) {
     impl->m_gridFlags = static_cast<KvUInt16>(filer->rdInt16());

@@ -1,11 +1,11 @@
 #include "UCSInfo.h"
 
 #include "DbDatabase.h"
-#include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbObjectName.h"
 #include "DbUCSTable.h"
 #include "Dictionaries/RoundTripRecord.h"
+#include "Filers/DwgFields.h"
 #include "Host/HostReports.h"
 #include "Objects/ObjectAudit.h"
 #include "Undo/DatabaseRecords.h"
@@ -94,24 +94,10 @@ bool KvUCSInfo::makeCurrent(KvDbDatabase* database, KvUcsSpace space) const {
 
 // --- writing and reading
 
-void KvUCSInfo::dwgOutUcs(KvDbDwgFiler* filer) const {
-  filer->wrPoint3d(m_ucsOrigin);
-  filer->wrVector3d(m_ucsXAxis);
-  filer->wrVector3d(m_ucsYAxis);
-  filer->wrDouble(m_elevation);
-  filer->wrInt16(static_cast<KvInt16>(m_orthoView));
-  filer->wrHardPointerId(m_namedUcsId);
-  filer->wrHardPointerId(m_baseUcsId);
-}
-
-void KvUCSInfo::dwgInUcs(KvDbDwgFiler* filer) {
-  m_ucsOrigin = filer->rdPoint3d();
-  m_ucsXAxis = filer->rdVector3d();
-  m_ucsYAxis = filer->rdVector3d();
-  m_elevation = filer->rdDouble();
-  m_orthoView = static_cast<KvDb::OrthographicView>(filer->rdInt16());
-  m_namedUcsId = filer->rdHardPointerId();
-  m_baseUcsId = filer->rdHardPointerId();
+void KvUCSInfo::fileUcs(KvDwgFields file) {
+  file(m_ucsOrigin, m_ucsXAxis, m_ucsYAxis, m_elevation);
+  file.as<KvInt16>(m_orthoView);
+  file(m_namedUcsId, m_baseUcsId);
 }
 
 bool KvUCSInfo::dxfInUcs(KvDbDxfFiler* filer, int code) {

@@ -9,8 +9,8 @@
 #include "Ge/KvGePoint3d.h"
 
 class KvDbAuditInfo;
-class KvDbDwgFiler;
 class KvDbDxfFiler;
+class KvDwgFields;
 class KvObjectAudit;
 class KvRoundTripReader;
 class KvRoundTripWriter;
@@ -44,8 +44,7 @@ struct KvUCSInfo {
   bool makeCurrent(KvDbDatabase* database, KvUcsSpace space) const;
 
   // --- writing and reading for views and viewports: origin, axes, elevation, orthographic view, and both records
-  void dwgInUcs(KvDbDwgFiler* filer);
-  void dwgOutUcs(KvDbDwgFiler* filer) const;
+  void fileUcs(KvDwgFields file);
   bool dxfInUcs(KvDbDxfFiler* filer, int code);        // 110 to 112, 146, 79, 345, 346; returns false for others
   void roundTripOutAxes(KvRoundTripWriter& out) const; // origin, axes and elevation
   bool roundTripInAxes(KvRoundTripReader& in);         // returns false at the first missing value

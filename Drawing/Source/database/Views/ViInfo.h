@@ -50,12 +50,10 @@ struct KvViInfo : KvUCSInfo {
   void auditNumbers(KvObjectAudit& audit); // the part of it that also applies to viewports in layouts
   void setViewportTraits(const KvDbObject* owner, KvGiDrawableTraits* traits) const; // ignores traits of other classes
 
-  // --- writing and reading. These two are the common part of table records in DWG files. It does not contain the
+  // --- writing and reading. The first is the common part of table records in DWG files. It does not contain the
   // height, the grid, the shade plot and the UCS.
-  void dwgIn(KvDbDwgFiler* filer);
-  void dwgOut(KvDbDwgFiler* filer) const;
-  void dwgInLighting(KvDbDwgFiler* filer); // from default lighting to the ambient colour
-  void dwgOutLighting(KvDbDwgFiler* filer) const;
+  void fileFields(KvDwgFields file);
+  void fileLighting(KvDwgFields file);               // from default lighting to the ambient colour
   bool dxfInDisplay(KvDbDxfFiler* filer, int code);  // 281, 332, 348, 361; returns false for others
   bool dxfInLighting(KvDbDxfFiler* filer, int code); // 292, 282, 141, 142, 63
   void dxfOutLighting(KvDbDxfFiler* filer) const;

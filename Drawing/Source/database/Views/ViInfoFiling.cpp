@@ -1,7 +1,7 @@
 // Writing and reading the data that views and viewports have in common.
-#include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "Dictionaries/RoundTripRecord.h"
+#include "Filers/DwgFields.h"
 #include "ViInfo.h"
 
 namespace {
@@ -11,54 +11,29 @@ constexpr KvViInfo::ViewMode kModesInDwg[] = {KvViInfo::kPerspective, KvViInfo::
 
 // --- DWG
 
-void KvViInfo::dwgOut(KvDbDwgFiler* filer) const {
-  filer->wrPoint2d(m_centerPoint);
-  filer->wrPoint3d(m_target);
-  filer->wrVector3d(m_viewDirection);
-  for (const double value : {m_viewTwist, m_lensLength, m_frontClip, m_backClip}) filer->wrDouble(value);
-  for (const ViewMode bit : kModesInDwg) filer->wrBool(hasMode(bit));
-  const KvDb::DwgVersion version = filer->dwgVersion();
-  if (version > KvDb::vAC14) filer->wrUInt8(m_renderMode);
+void KvViInfo::fileFields(KvDwgFields file) {
+  const KvDb::DwgVersion version = file.filer()->dwgVersion();
+  file(m_centerPoint, m_target, m_viewDirection, m_viewTwist, m_lensLength, m_frontClip, m_backClip);
+  for (const ViewMode bit : kModesInDwg)
+    if (const bool isOn = file.value(hasMode(bit)); file.isReading()) setMode(bit, isOn);
+  if (version > KvDb::vAC14)
+    file.as<KvUInt8>(m_renderMode);
+  else if (file.isReading())
+    m_renderMode = KvDb::k2DOptimized;
   if (version > KvDb::vAC18) {
-    filer->wrSoftPointerId(m_backgroundId);
-    filer->wrHardPointerId(m_visualStyleId);
-    dwgOutLighting(filer);
-    filer->wrHardOwnershipId(m_sunId);
-  } else if (version > KvDb::vAC12) {
+    file(m_backgroundId, m_visualStyleId);
+    fileLighting(file);
+    file(m_sunId);
+  } else if (version > KvDb::vAC12 && !file.isReading()) {
     // the reference to the sun is written, as the round-trip record refers to it
-    filer->addReference(m_sunId, KvDb::kHardOwnershipRef);
+    file.filer()->addReference(m_sunId, KvDb::kHardOwnershipRef);
   }
 }
 
-void KvViInfo::dwgIn(KvDbDwgFiler* filer) {
-  m_centerPoint = filer->rdPoint2d();
-  m_target = filer->rdPoint3d();
-  m_viewDirection = filer->rdVector3d();
-  for (double* value : {&m_viewTwist, &m_lensLength, &m_frontClip, &m_backClip}) *value = filer->rdDouble();
-  for (const ViewMode bit : kModesInDwg) setMode(bit, filer->rdBool());
-  const KvDb::DwgVersion version = filer->dwgVersion();
-  m_renderMode = version > KvDb::vAC14 ? static_cast<KvDb::RenderMode>(filer->rdUInt8()) : KvDb::k2DOptimized;
-  if (version <= KvDb::vAC18) return;
-  m_backgroundId = filer->rdSoftPointerId();
-  m_visualStyleId = filer->rdHardPointerId();
-  dwgInLighting(filer);
-  m_sunId = filer->rdHardOwnershipId();
-}
-
-void KvViInfo::dwgOutLighting(KvDbDwgFiler* filer) const {
-  filer->wrBool(m_isDefaultLightingOn);
-  filer->wrUInt8(m_defaultLightingType);
-  filer->wrDouble(m_brightness);
-  filer->wrDouble(m_contrast);
-  m_ambientColor.dwgOut(filer);
-}
-
-void KvViInfo::dwgInLighting(KvDbDwgFiler* filer) {
-  m_isDefaultLightingOn = filer->rdBool();
-  m_defaultLightingType = static_cast<KvGiViewportTraits::DefaultLightingType>(filer->rdUInt8());
-  m_brightness = filer->rdDouble();
-  m_contrast = filer->rdDouble();
-  m_ambientColor.dwgIn(filer);
+void KvViInfo::fileLighting(KvDwgFields file) {
+  file(m_isDefaultLightingOn);
+  file.as<KvUInt8>(m_defaultLightingType);
+  file(m_brightness, m_contrast, m_ambientColor);
 }
 
 // --- DXF
