@@ -1,13 +1,12 @@
 // The cost of undo: the first and all further changes of an object in a transaction, compared with plain stores; undo
-// and redo of many objects; and the number of bytes for a recorded change.
+// and redo of many objects; the number of bytes for a recorded change; and changing a large object piece by piece.
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbHostAppServices.h"
 #include "DbUndoController.h"
 #include "DbUndoFiler.h"
 #include "KvToolKit.h"
-#include "Size.h"
-#include <benchmark/benchmark.h>
+#include "Timing.h"
 
 namespace {
 
@@ -149,6 +148,30 @@ void bytesOfAChange(benchmark::State& state) { // a change of one of `points` nu
   state.counters["bytes"] = static_cast<double>(drawing.services->size.bytes) / 1000;
 }
 
+// Changes each number of one curve, which is opened and closed for each change. The ratio to the same changes in a
+// transaction must not grow with the curve.
+void pieceByPiece(benchmark::State& state) {
+  const auto count = sized(static_cast<size_t>(state.range(1)));
+  Drawing drawing(1, count, state.range(0));
+  double x = 0;
+  const auto changeEach = [&] {
+    x += 1;
+    for (size_t i = 0; i < count; ++i) CurvePtr(drawing.ids[0].safeOpenObject(KvDb::kForWrite))->setX(i, x);
+  };
+  compareInTurns(
+      state, "times_in_transaction",
+      [&] {
+        drawing.database->startUndoRecord();
+        drawing.database->startTransaction();
+        changeEach();
+        drawing.database->endTransaction();
+      },
+      [&] {
+        drawing.database->startUndoRecord();
+        changeEach();
+      });
+}
+
 } // namespace
 
 KV_CONS_DEFINE_MEMBERS(Curve, KvDbObject, KvDbNewObject<Curve>);
@@ -164,3 +187,8 @@ BENCHMARK(bytesOfAChange)
     ->Args({1, 20})
     ->Args({0, 1000})
     ->Args({1, 1000});
+BENCHMARK(pieceByPiece)
+    ->ArgNames({"differences", "points"})
+    ->ArgsProduct({{0, 1}, {1000, 4000, 16000}})
+    ->UseManualTime()
+    ->Unit(benchmark::kMicrosecond);

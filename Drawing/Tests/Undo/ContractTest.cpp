@@ -69,14 +69,15 @@ TEST_F(UndoContract, reactorsHearOfAChangeBeforeItIsRecorded) {
   EXPECT_EQ(open(b)->colour(), 0);
 }
 
-TEST_F(UndoContract, anImageServesOneOpeningStepAndLevel) {
+TEST_F(UndoContract, anImageServesOneStepAndLevel) {
   database->startUndoRecord();
   ShapePtr shape = open(a);
-  const std::function<void()> renewals[] = {[&] { shape = nullptr, shape = open(a); },
-                                            [&] { database->startUndoRecord(); }, [&] { database->startTransaction(); },
+  const std::function<void()> renewals[] = {[&] { database->startUndoRecord(); }, [&] { database->startTransaction(); },
                                             [&] { database->startTransaction(); }};
   for (const auto& renew : renewals) {
     shape->changePoints();
+    shape = nullptr;
+    shape = open(a);
     EXPECT_FALSE(isRecordDue(shape));
     renew();
     EXPECT_TRUE(isRecordDue(shape));

@@ -84,11 +84,12 @@ void KvDbObjectImpl::finishClosing(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->isDBRO()) [[unlikely]]
     return object->release(); // a reactor has removed it from the database
-  const bool isLast = object->m_nRefCounter == 2;
+  const bool isLast = object->m_nRefCounter == 2, hasImage = impl->m_transSavedIn == 0;
   if (isLast)
     impl->setOpenMode(KvDb::kNotOpen);
   else
     impl->setNewObject(false);
+  if (isLast && hasImage) impl->m_transSavedIn = 0; // outside transactions, an image serves the whole step
   --object->m_nRefCounter;
   if (isLast && impl->getFlags(kQueuedOnClose)) KvDbDatabaseState::getImpl(impl->database())->queueClosed(impl->m_id);
 }

@@ -65,7 +65,7 @@ void KvDbObjectImpl::setModified(bool modified) {
 
 void KvDbObjectImpl::becomeNew() {
   setFlags(~KvUInt32(kAnnouncing), kInitialFlags);
-  m_transSavedIn = m_transModifiedIn = 0;
+  m_transSavedIn = m_transModifiedIn = m_undoStep = 0;
   m_undoRecordingDisabled = 0;
   m_id.setNull();
   takeExtra(&Extras::extDictionary);

@@ -1,10 +1,9 @@
 // What happens before an object changes.
 //
-// Four words that the rules below use:
+// Three words that the rules below use:
 //
 //   image    The whole state of an object, as dwgOut writes it. Undo reads it back. A partial record has only the data
 //            that reverses a single change.
-//   opening  The time from opening an object for write until nobody has it open any more.
 //   step     What one undo() takes back: the changes since startUndoRecord(), or one outermost transaction if the
 //            application never calls startUndoRecord().
 //   forced   A partial record that is written although there is an image already, because reading the image back would
@@ -15,8 +14,9 @@
 // 1. A record belongs to the open step. Outside transactions, nothing is recorded before the first step.
 // 2. Reactors are notified of an object's first change before it is recorded, so that what they change themselves lies
 //    before it in the step.
-// 3. An image is written at the first change of an object in each opening, each step and each transaction level. After
-//    that, neither further images nor partial records are, except forced ones.
+// 3. An image is written at the first change of an object in each step and each transaction level, however often the
+//    object is opened and closed. After that, neither further images nor partial records are, except forced ones. An
+//    object that was created in the step needs none: undo removes it.
 // 4. A partial record is no image: until there is an image, each change has its own record.
 // 5. Records are replayed newest first, so each finds its object in the state after the change that it reverses.
 //    Replaying makes ordinary changes, which are recorded for redo.

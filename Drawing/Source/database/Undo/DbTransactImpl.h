@@ -90,7 +90,7 @@ private:
   KvSmartPtr<KvDbUndoFilerImpl> m_pUndoFiler;
   KvDbUndoFilerImpl* m_pReplayedFiler =
       nullptr; // the history that undo or redo replays; m_pUndoFiler records meanwhile
-  KvInt32 m_undoStep = 0;
+  KvInt32 m_undoStep = 1;
   int m_derivedWrites = 0;
   std::vector<KvDbStub*> m_erasedInStep;
   // Whether the application calls startUndoRecord. If not, each outermost transaction is a step: otherwise a single
