@@ -151,13 +151,15 @@ void KvDwgLoader::listRoots() {
 // Reads what workers need of other objects: registered applications, and blocks, which list their entities. This is
 // also done for a single thread, so that the order in which objects are read does not depend on the number of threads.
 void KvDwgLoader::readForWorkers() {
-  for (const KvDbObjectId& id : KvDbSymbolTablePtr(database()->getRegAppTableId().safeOpenObject())->ids())
-    id.openObject();
+  const auto read = [](const KvDbObjectId& id) {
+    if (id.objectLeftOnDisk()) id->readObject();
+  };
+  for (const KvDbObjectId& id : KvDbSymbolTablePtr(database()->getRegAppTableId().safeOpenObject())->ids()) read(id);
   const KvDbObjectId spaces[] = {database()->getModelSpaceId(), m_paperSpace}; // the file lists them last
   for (const KvDbObjectId& id : KvDbSymbolTablePtr(database()->getBlockTableId().safeOpenObject())->ids())
-    if (std::ranges::find(spaces, id) == std::end(spaces)) id.openObject();
-  for (const KvDbObjectId& id : spaces) id.openObject();
-  database()->getLinetypeContinuousId();
+    if (std::ranges::find(spaces, id) == std::end(spaces)) read(id);
+  for (const KvDbObjectId& id : spaces) read(id);
+  database()->getLinetypeContinuousId(); // the drawing remembers it, so that no worker searches the table
 }
 
 // Reads all objects that have an owner and discards the others.

@@ -199,7 +199,7 @@ void KvDwgRecovery::nameLostBlocks() {
     for (const Orphan& orphan : orphans)
       if (lost::isMarker(orphan))
         (orphan.type == kBlockBeginClass ? impl->m_BlockBeginId : impl->m_BlockEndId) = orphan.id;
-    impl->m_BlockBeginId.openObject();
+    if (impl->m_BlockBeginId.objectLeftOnDisk()) impl->m_BlockBeginId->readObject();
     if (lost::isSpace(id))
       impl->setNameFromDXF(id == database()->getModelSpaceId() ? modelSpaceStr : paperSpaceStr, m_loader.getDwgVer());
     else if (impl->baseName().isEmpty())

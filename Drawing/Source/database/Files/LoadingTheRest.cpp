@@ -87,7 +87,7 @@ void KvDbFilerController::loadDrawingMT(KvDbObjectIterator* objects, KvMTLoadRea
     for (const KvDbObjectId& shared :
          {drawing->getLayerZeroId(), drawing->getModelSpaceId(), drawing->getLinetypeByBlockId(),
           drawing->getLinetypeByLayerId(), drawing->getLinetypeContinuousId(), drawing->getTextStyleTableId()})
-      shared.openObject();
+      if (shared.objectLeftOnDisk()) shared->readObject();
     readWithThreads(objects, reactor);
   }
   readListedObjects();
