@@ -198,6 +198,9 @@ const RefusedValue kRefusedValues[] = {
         firstSheet),
 
     // --- layers, views, dictionaries and variables
+    refused<KvDbLayerTableRecord>("description", [](auto& layer) { layer.setDescription(KvString(L'x', 20000)); }),
+    refused<KvDbTextStyleTableRecord>("font",
+                                      [](auto& style) { style.setFont(KvString(L'x', 20000), false, false, 0, 0); }),
     refused<KvDbLayerTableRecord>("plot style", [](auto& layer) { return layer.setPlotStyleName(L"Normal"); }),
     refused<KvDbViewTableRecord>("scale of a view", [](auto& view) { return view.setAnnotationScale(nullptr); }),
     refused<KvDbXrecord>("value of an xrecord",

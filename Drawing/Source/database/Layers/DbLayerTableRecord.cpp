@@ -4,6 +4,7 @@
 #include "DbLayerTableRecordImpl.h"
 #include "DbUtils.h"
 #include "DbXRefLayerPropertyOverride.h"
+#include "DbXrecord.h"
 #include "Gi/KvGiLayerTraits.h"
 #include "Gi/KvGiSubEntityTraits.h"
 #include "Gi/KvGiViewportDraw.h"
@@ -187,11 +188,16 @@ KvResBufPtr findItem(const KvResBufPtr& list, int code) {
 }
 
 // Returns a copy of the application's data, or a new list if there is none.
-KvResBufPtr dataOf(KvDbLayerTableRecord* layer, const KvChar* app) {
-  KvResBufPtr data = layer->xData(app);
-  if (!data.isNull()) return data;
+KvResBufPtr dataOf(const KvDbLayerTableRecord* layer, const KvChar* app) {
+  const KvResBufPtr data = layer->xData(app);
+  return data.isNull() ? KvResBuf::newRb(1001, app) : data;
+}
+
+void storeData(KvDbLayerTableRecord* layer, const KvChar* app, const KvResBufPtr& data) {
+  KvDbXrecord::createObject()->setXData(data); // throws if the data are too long
+  layer->assertWriteEnabled(true, true);
   layer->database()->newRegApp(app);
-  return KvResBuf::newRb(1001, app);
+  layer->setXData(data);
 }
 
 } // namespace
@@ -205,12 +211,12 @@ KvCmTransparency KvDbLayerTableRecord::transparency() const {
 
 KvResult KvDbLayerTableRecord::setTransparency(const KvCmTransparency& transparency) {
   if (!database()) return eNoDatabase;
-  assertWriteEnabled(true, true);
+  assertWriteEnabled(false, false);
   const KvResBufPtr data = dataOf(this, kTransparencyApp);
   KvResBufPtr item = findItem(data, 1071);
   if (item.isNull()) item = data->last()->setNext(KvResBuf::newRb(1071));
   item->setInt32(static_cast<KvInt32>(transparency.serializeOut()));
-  setXData(data);
+  storeData(this, kTransparencyApp, data);
   noteOverride(this, Override::kTransparency);
   return eOk;
 }
@@ -223,14 +229,14 @@ KvString KvDbLayerTableRecord::description() const {
 
 void KvDbLayerTableRecord::setDescription(const KvString& text) {
   if (!database()) throw KvError(eNoDatabase);
-  assertWriteEnabled(true, true);
+  assertWriteEnabled(false, false);
   const KvResBufPtr data = dataOf(this, kDescriptionApp);
   KvResBufPtr standard = findItem(data, 1000);
   if (standard.isNull()) standard = data->last()->setNext(KvResBuf::newRb(1000));
   KvResBufPtr item = findItem(standard->next(), 1000);
   if (item.isNull()) item = standard->insert(KvResBuf::newRb(1000));
   item->setString(text);
-  setXData(data);
+  storeData(this, kDescriptionApp, data);
   noteOverride(this, Override::kDescription);
 }
 

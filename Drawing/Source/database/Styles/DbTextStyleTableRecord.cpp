@@ -5,6 +5,7 @@
 #include "DbNames.h"
 #include "DbSymbolTable.h"
 #include "DbTextStyleTableRecordImpl.h"
+#include "DbXrecord.h"
 #include "Gi/KvGiTextStyleTraits.h"
 #include "Gi/KvShxFont.h"
 #include "KvPath.h"
@@ -63,8 +64,16 @@ void KvDbTextStyleTableRecord::font(KvString& typeface, bool& bold, bool& italic
   reading<Impl>(this)->font(typeface, bold, italic, charset, pitchAndFamily);
 }
 
+static KvResBufPtr fontData(const KvString& typeface, KvUInt32 flags) {
+  const KvResBufPtr list = KvResBuf::newRb(1001, regAppAcadName.c_str());
+  list->setNext(KvResBuf::newRb(1000, typeface))->setNext(KvResBuf::newRb(1071, static_cast<KvInt32>(flags)));
+  return list;
+}
+
 void KvDbTextStyleTableRecord::setFont(const KvString& typeface, bool bold, bool italic, int charset,
                                        int pitchAndFamily) {
+  assertWriteEnabled(false, false);
+  KvDbXrecord::createObject()->setXData(fontData(typeface, 0)); // throws if the name is too long
   Impl* impl = writing<Impl>(this);
   impl->setFont(typeface, bold, italic, charset, pitchAndFamily);
   KvString path;
@@ -76,15 +85,11 @@ void KvDbTextStyleTableRecord::setFont(const KvString& typeface, bool bold, bool
 
 void KvDbTextStyleTableRecordImpl::fontToXData(KvDbTextStyleTableRecord* record) {
   const KvFontDescriptor& font = implOf<Impl>(record)->descriptor();
-  const KvResBufPtr list = KvResBuf::newRb(1001, regAppAcadName.c_str());
-  if (!font.typeface.isEmpty() || font.flags != 0)
-    list->setNext(KvResBuf::newRb(1000, font.typeface))
-        ->setNext(KvResBuf::newRb(1071, static_cast<KvInt32>(font.flags)));
-  else if (!record->hasXData(regAppAcadName))
-    return;
+  const bool hasFont = !font.typeface.isEmpty() || font.flags != 0;
+  if (!hasFont && !record->hasXData(regAppAcadName)) return;
   KvDbDatabase* drawing = record->database();
   if (drawing && drawing->getRegAppAcadId().isNull()) drawing->newRegApp(regAppAcadName); // the drawing is damaged
-  record->setXData(list);
+  record->setXData(hasFont ? fontData(font.typeface, font.flags) : KvResBuf::newRb(1001, regAppAcadName.c_str()));
 }
 
 void KvDbTextStyleTableRecordImpl::fontFromXData(const KvResBuf* list) {
