@@ -234,8 +234,10 @@ public:
   void restoreForwardingXrefSymbols();
 
   // --- unused objects: those that are neither hard-owned nor the target of a hard pointer. These functions scan the
-  // whole drawing and do not erase anything. Do not call them from several threads at once, or while the drawing is
-  // being loaded or saved. Null ids and ids of other drawings count as used.
+  // whole drawing and do not erase anything. Do not call them from several threads at once or while the drawing is
+  // being loaded. Do not call them during a save either, such as from its reactors: the objects are then converted to
+  // the version of the file, so records that the drawing uses may seem unused. Null ids and ids of other drawings count
+  // as used.
   void purge(KvDbObjectIdArray& ids) const;   // removes the used objects from `ids`
   void purge(KvDbObjectIdGraph& graph) const; // keeps objects that are used only by other unused objects of the graph
   // adds the number of uses of ids[i] to counts[i]

@@ -13,7 +13,6 @@ public:
   KvBinaryData bmp; // an uncompressed bitmap without file header; 1, 4, 8, 24 or 32 bits per pixel
   KvBinaryData wmf;
   KvBinaryData png;
-  bool hasHeader() const { return !header.isEmpty(); }
   bool hasBmp() const { return !bmp.isEmpty(); }
   bool hasWmf() const { return !wmf.isEmpty(); }
   bool hasPng() const { return !png.isEmpty(); }

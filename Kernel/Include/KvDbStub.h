@@ -15,7 +15,12 @@ enum KvDbStubFlags : KvUInt32 {
   kAuditVisited = 0x00000004,
   kObjectLoading = 0x00000008, // is being read from the file
   kXrefNameTruncated = 0x00000010,
-  kOwnedMark = 0x00000020, // loading: an owner was found; saving: written in this pass
+  // The mark of whichever pass over the whole drawing is running. Only one may run at a time, and leaves no mark.
+  //   loading:              an object that owns it has been read
+  //   converting to a file: it has been converted (KvDbConversion)
+  //   writing a file:       it has been written or listed for writing; at the end, the others are missing in the file
+  //   finding unused ones:  it has been examined (KvDbDatabase::purge)
+  kOwnedMark = 0x00000020,
   kReferencedMark = 0x00000040,
   kRedirected = 0x00000100,     // another stub replaces this one: its value kRedirectionData
   kNoMutex = 0x00000200,        // opened and released without the pool mutex while rendering

@@ -71,7 +71,6 @@ public:
   virtual const KvString releaseMajorMinorString();
   virtual int releaseMajorVersion();
   virtual int releaseMinorVersion();
-  virtual KvUInt32 educationalFlag();
 
   // --- fonts; an empty text means that there is none
   virtual KvString getAlternateFontName() const;

@@ -21,8 +21,7 @@ public:
     m_type = type;
     if (type != KvDb::kClassSubentType) m_typeClass.empty();
   }
-  KvInt64 index() const { return m_index; } // a graphics marker, which may hold a pointer
-  void setIndex(KvInt64 index) { m_index = index; }
+  KvInt64 index() const { return m_index; }                 // a graphics marker, which may hold a pointer
   const KvString& typeClass() const { return m_typeClass; } // class name, for kClassSubentType only
   void setTypeClass(const KvString& name) {
     if (m_type == KvDb::kClassSubentType) m_typeClass = name;
@@ -44,7 +43,6 @@ public:
   KvArray<KvDbStub*>& objectIds();
   KvDbSubentId subentId() const { return m_subentId; }
   KvDbSubentId& subentId() { return m_subentId; }
-  void setSubentId(const KvDbSubentId& id) { m_subentId = id; }
   bool operator==(const KvDbBaseFullSubentPath& other) const; // compares the ids without following redirections
 
 protected:

@@ -14,7 +14,6 @@ public:
 
   // For a box, returns its minimum corner and its edges along X, Y and Z, which are zero where it is flat.
   void get(KvGePoint3d& base, KvGeVector3d& dir1, KvGeVector3d& dir2, KvGeVector3d& dir3) const;
-  void getMinMaxPoints(KvGePoint3d& min, KvGePoint3d& max) const;
   KvGePoint3d minPoint() const { return m_box.minPoint(); }
   KvGePoint3d maxPoint() const { return m_box.maxPoint(); }
   KvGePoint3d center() const { return m_box.center(); }

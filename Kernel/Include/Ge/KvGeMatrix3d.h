@@ -20,7 +20,6 @@ public:
   // --- products
   KvGeMatrix3d operator*(const KvGeMatrix3d& right) const;
   KvGeMatrix3d& operator*=(const KvGeMatrix3d& right) { return *this = *this * right; }
-  KvGeMatrix3d& preMultBy(const KvGeMatrix3d& left) { return *this = left * *this; }
   KvGeMatrix3d& postMultBy(const KvGeMatrix3d& right) { return *this = *this * right; }
   KvGePoint3d operator*(const KvGePoint3d& p) const { // a projective matrix divides by w, unless w is 0
     const KvGePoint3d q = (*this * p.asVector()).asPoint() + translation();

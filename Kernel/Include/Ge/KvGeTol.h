@@ -10,8 +10,6 @@ public:
   constexpr KvGeTol(double equalPoint, double equalVector) : m_equalPoint(equalPoint), m_equalVector(equalVector) {}
   constexpr double equalPoint() const { return m_equalPoint; }
   constexpr double equalVector() const { return m_equalVector; }
-  constexpr void setEqualPoint(double tol) { m_equalPoint = tol; }
-  constexpr void setEqualVector(double tol) { m_equalVector = tol; }
 
 private:
   double m_equalPoint;

@@ -29,7 +29,6 @@ public:
   // --- settings, to be made before drawing. Objects passed here must exist as long as the vectorizer draws.
   void setContext(KvGiContext* context); // null: a context without a drawing
   void setDestGeometry(KvGiGeometrySink& sink) { m_pSink = &sink; }
-  KvGiGeometrySink& destGeometry() const { return *m_pSink; }
   void setOutputTransform(const KvGeMatrix3d& fromWorld); // affine; the default is world coordinates
   void setRegenType(KvGiRegenType type) { m_regenType = type; }
   // With a view, objects on hidden layers are left out: layers that are frozen, frozen in this view, off, or not

@@ -9,7 +9,6 @@ public:
   virtual ~KvGiViewport() = default;
   virtual KvGeMatrix3d worldToEye() const { return {}; }
   KvGeMatrix3d eyeToWorld() const { return worldToEye().inverse(); }
-  KvGeVector3d viewDir() const { return eyeToWorld().getCsZAxis(); } // from the target to the eye
   KvGeVector3d upVector() const { return eyeToWorld().getCsYAxis(); }
   virtual void corners(KvGePoint2d& lowerLeft, KvGePoint2d& upperRight) const { // in drawing units of the view plane
     lowerLeft.set(-0.5, -0.5);

@@ -10,7 +10,6 @@ public:
   explicit KvGsDefaultRedirectionBase(TInterface* target = nullptr) : m_pTarget(target) {}
 
   // The target must exist as long as the wrapper uses it.
-  bool hasRedirection() const { return m_pTarget != nullptr; }
   TInterface* redirection() const { return m_pTarget; }
   void setRedirection(TInterface* target) { m_pTarget = target; }
 

@@ -42,7 +42,6 @@ const KvString KvDbBaseHostAppServices::versionString() { return KvString(); }
 const KvString KvDbBaseHostAppServices::releaseMajorMinorString() { return KvString(); }
 int KvDbBaseHostAppServices::releaseMajorVersion() { return 0; }
 int KvDbBaseHostAppServices::releaseMinorVersion() { return 0; }
-KvUInt32 KvDbBaseHostAppServices::educationalFlag() { return 0; }
 
 KvString KvDbBaseHostAppServices::getAlternateFontName() const { return KvString(); }
 KvString KvDbBaseHostAppServices::getFontMapFileName() const { return KvString(); }

@@ -33,11 +33,6 @@ void KvGeBoundBlock3d::get(KvGePoint3d& base, KvGeVector3d& dir1, KvGeVector3d& 
   dir3 = shape.m_dir[2];
 }
 
-void KvGeBoundBlock3d::getMinMaxPoints(KvGePoint3d& min, KvGePoint3d& max) const {
-  min = minPoint();
-  max = maxPoint();
-}
-
 void KvGeBoundBlock3d::setShapeFromBox() {
   const KvGeVector3d size = maxPoint() - minPoint();
   m_base = minPoint();

@@ -35,7 +35,6 @@ struct LoadedModule {
 struct Linker {
   std::map<KvString, KvRxModuleCreator, KvString::lessnocase> registered;
   std::vector<LoadedModule> loaded; // a module comes after those that it loads when it starts
-  std::vector<std::string> folders;
   bool unloadingAll = false;
 
   auto find(const KvString& name) {
@@ -102,17 +101,6 @@ bool isModuleFile(const std::string& path) {
   return found;
 }
 
-// Returns an empty path if no folder has the module.
-std::string findModuleFile(const KvString& name, bool ownFolderOnly) {
-  std::vector<std::string> folders{g_ownFolder};
-  if (!ownFolderOnly) folders.insert(folders.end(), linker().folders.begin(), linker().folders.end());
-  for (const std::string& folder : folders) {
-    std::string path = folder + "/lib" + name.toUtf8() + ".so";
-    if (isModuleFile(path)) return path;
-  }
-  return std::string();
-}
-
 // The shared object is never unloaded, because objects of its classes may exist longer than the module object.
 KvRxModule* createFromFile(const std::string& path) {
   void* handle = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
@@ -131,7 +119,7 @@ KvRxModule* createFromFile(const std::string& path) {
   return creator(&handle);
 }
 
-KvRxModule* create(const KvString& name, KvRxModuleCreator creator, bool ownFolderOnly) {
+KvRxModule* create(const KvString& name, KvRxModuleCreator creator) {
   if (!creator) {
     const auto registered = linker().registered.find(name);
     if (registered != linker().registered.end()) creator = registered->second;
@@ -140,8 +128,8 @@ KvRxModule* create(const KvString& name, KvRxModuleCreator creator, bool ownFold
     void* noFile = nullptr;
     return creator(&noFile);
   }
-  const std::string path = isFileName(name) ? findModuleFile(name, ownFolderOnly) : std::string();
-  return path.empty() ? nullptr : createFromFile(path);
+  const std::string path = g_ownFolder + "/lib" + name.toUtf8() + ".so";
+  return isFileName(name) && isModuleFile(path) ? createFromFile(path) : nullptr;
 }
 
 void start(KvRxModule* module) {
@@ -164,14 +152,14 @@ void stop(KvRxModule* module) {
   }
 }
 
-KvSmartPtr<KvRxModule> load(const KvString& spelling, KvRxModuleCreator creator, bool ownFolderOnly) {
+KvSmartPtr<KvRxModule> load(const KvString& spelling, KvRxModuleCreator creator = nullptr) {
   KvMutexAutoLock lock(kvrxLayerMutex());
   if (kvrxClassDictionary().isNull()) throw KvError(eNotInitialized);
   auto& loaded = linker().loaded;
   const KvString name = moduleName(spelling);
   const auto known = linker().find(name);
   if (known != loaded.end()) return known->module; // even if it is still starting
-  KvRxModule* module = linker().unloadingAll ? nullptr : create(name, creator, ownFolderOnly);
+  KvRxModule* module = linker().unloadingAll ? nullptr : create(name, creator);
   if (!module || linker().find(module) != loaded.end()) return module; // the same file under another name
 
   loaded.push_back({name, module, false});
@@ -196,14 +184,14 @@ KvRxDynamicLinker* kvrxDynamicLinker() {
 }
 
 KvSmartPtr<KvRxModule> KvRxDynamicLinker::loadModule(const KvString& name, bool silent) {
-  KvSmartPtr<KvRxModule> module = load(name, nullptr, false);
+  KvSmartPtr<KvRxModule> module = load(name);
   if (module.isNull() && !silent) throw KvError_FileNotFound(name);
   return module;
 }
 
 KvSmartPtr<KvRxModule> KvRxDynamicLinker::loadApp(const KvString& applicationName, bool silent, bool fromDrawing) {
   if (!fromDrawing) return loadModule(applicationName, silent);
-  return isAcceptedFromDrawing(applicationName) ? load(applicationName, nullptr, true) : nullptr;
+  return isAcceptedFromDrawing(applicationName) ? load(applicationName) : nullptr;
 }
 
 bool KvRxDynamicLinker::unloadModule(const KvString& name) {
@@ -219,18 +207,11 @@ bool KvRxDynamicLinker::unloadModule(const KvString& name) {
   return true;
 }
 
-void KvRxDynamicLinker::addModuleFolder(const KvString& folder) {
-  KvMutexAutoLock lock(kvrxLayerMutex());
-  linker().folders.push_back(kvNativePath(folder));
-}
-
 KvString KvRxDynamicLinker::ownFolder() const {
   return g_ownFolder.empty() ? KvString() : kvFromNativePath((g_ownFolder + "/").c_str());
 }
 
-KvRxModule* kvrxLoadModuleInternal(const KvString& name, KvRxModuleCreator creator) {
-  return load(name, creator, false);
-}
+KvRxModule* kvrxLoadModuleInternal(const KvString& name, KvRxModuleCreator creator) { return load(name, creator); }
 
 void kvrxRegisterStaticModule(const char* name, KvRxModuleCreator creator) {
   KvMutexAutoLock lock(kvrxLayerMutex());

@@ -24,7 +24,6 @@ public:
   enum DatabaseFlags : KvUInt32 {
     kPerformingUndo = 0x001,
     kUndoFilerEnabled = 0x002,
-    kUndoOutputForced = 0x004,
     kUndoBlockStarted = 0x008,
     kRetainThumbnail = 0x010,
     kUndoToMark = 0x020,
@@ -41,7 +40,6 @@ public:
   }
   KV_DATABASE_FLAG(isPerformingDbUndo, setPerformingDbUndo, kPerformingUndo)
   KV_DATABASE_FLAG(isUndoFilerEnabled, setUndoFilerEnabled, kUndoFilerEnabled)
-  KV_DATABASE_FLAG(isUndoOutputForced, forceUndoOutput, kUndoOutputForced)
   KV_DATABASE_FLAG(isUndoBlockStarted, setUndoBlockStarted, kUndoBlockStarted)
   KV_DATABASE_FLAG(retainOriginalThumbnailBitmap, setRetainOriginalThumbnailBitmap, kRetainThumbnail)
   KV_DATABASE_FLAG(undoToMark, setUndoToMark, kUndoToMark)

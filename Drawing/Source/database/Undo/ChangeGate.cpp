@@ -96,18 +96,13 @@ inline bool isRecordDue(const KvDbObjectImpl* impl, int level, bool isForced) {
   return !isImage;
 }
 
-// For callers that use the database's flags: they may have forced the record with forceUndoOutput(), and ask for the
-// result with undoFiler().
-inline bool passGateByFlags(KvDbObject* object, KvUndoRecord record) {
+// For callers that ask for the result with undoFiler().
+inline bool passGateForFiler(KvDbObject* object, KvUndoRecord record) {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (!isChange(object, impl)) return false;
-  KvDbDatabaseState* flags = KvDbDatabaseState::getImpl(impl->database());
-  const bool isForced = flags->isUndoOutputForced();
-  flags->forceUndoOutput(false); // it was meant for this object: reactors may change others, and writing may fail
-  const bool isDue = passGate(object, record, isForced);
+  const bool isDue = passGate(object, record, false);
   if (!impl->isDBRO()) return false;
-  flags->setUndoFilerEnabled(isDue);
-  if (record == KvUndoRecord::kNone) flags->forceUndoOutput(isForced && isDue); // until the change itself
+  KvDbDatabaseState::getImpl(impl->database())->setUndoFilerEnabled(isDue);
   return isDue;
 }
 
@@ -124,9 +119,9 @@ KvDbDwgFiler* beginPartialRecord(const KvDbObject* object, KvRxClass* cls, int c
 } // namespace
 
 void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
-  passGateByFlags(this, !recordChange ? KvUndoRecord::kNone
-                        : fullImage   ? KvUndoRecord::kImage
-                                      : KvUndoRecord::kPartial);
+  passGateForFiler(this, !recordChange ? KvUndoRecord::kNone
+                         : fullImage   ? KvUndoRecord::kImage
+                                       : KvUndoRecord::kPartial);
 }
 
 KvDbDwgFiler* KvDbObject::undoFiler() {
@@ -135,7 +130,7 @@ KvDbDwgFiler* KvDbObject::undoFiler() {
 }
 
 KvDbDwgFiler* KvDbObject::beginUndoRecord(KvRxClass* cls, int code) {
-  return passGateByFlags(this, KvUndoRecord::kPartial) ? beginPartialRecord(this, cls, code) : nullptr;
+  return passGateForFiler(this, KvUndoRecord::kPartial) ? beginPartialRecord(this, cls, code) : nullptr;
 }
 
 KvDbDwgFiler* KvDbObjectImpl::beginForcedUndoRecord(KvDbObject* object, KvRxClass* cls, int code) {
