@@ -83,8 +83,8 @@ TEST_F(Models, hearEachChangeOnce) {
   EXPECT_EQ(heardOfALine(), "onAdded onModified onErased onUnerased ");
   LoggingModel::log.clear();
   database->undo();
-  EXPECT_EQ(LoggingModel::log, "onErased onUnerased onModified onErased "); // each step in reverse
-  KvGsLayoutHelperPtr c = open(newContext());                               // what it caches may differ
+  EXPECT_EQ(LoggingModel::log, "onErased ");  // the step has created the line
+  KvGsLayoutHelperPtr c = open(newContext()); // what it caches may differ
   EXPECT_NE(a->gsModel(), c->gsModel());
   LoggingModel::fails = true; // this prevents nothing
   EXPECT_EQ(heardOfALine(), "onAdded onAdded onModified onModified onErased onErased onUnerased onUnerased ");
