@@ -7,6 +7,7 @@
 #include "DbSymUtl.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "Filers/DwgFields.h"
+#include "Files/IdsInFiles.h"
 #include "Styles/DbDimStyleTableRecordImpl.h"
 
 namespace {
@@ -198,7 +199,7 @@ void KvDbDimStyleTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   KvDbSymbolTableRecord::dxfOutFields_R12(filer);
   int code = 5;
   for (const KvDbObjectId arrow : {impl->dimblk(), impl->dimblk1(), impl->dimblk2()})
-    filer->wrString(code++, arrow.isErased() ? KvString() : KvDbSymUtil::getSymbolName(arrow));
+    filer->wrString(code++, kvdbNameForFiler(filer, arrow));
   impl->dxfOutValues(filer);
 }
 

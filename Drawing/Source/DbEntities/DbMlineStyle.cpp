@@ -6,6 +6,7 @@
 #include "DbSymUtl.h"
 #include "DbUtils.h"
 #include "Filers/DwgFields.h"
+#include "Files/IdsInFiles.h"
 #include "Objects/DbObjectImpl.h"
 #include <algorithm>
 #include <cmath>
@@ -115,7 +116,8 @@ void KvDbMlineStyle::dxfOutFields(KvDbDxfFiler* filer) const {
   for (const auto& [offset, color, linetypeId] : impl->m_elements) {
     filer->wrDouble(49, offset);
     color.dxfOut(filer);
-    filer->wrName(6, linetypeId.isErased() ? KvString(byLayerNameStr) : KvDbSymUtil::getSymbolName(linetypeId));
+    const KvString linetype = kvdbNameForFiler(filer, linetypeId);
+    filer->wrName(6, linetype.isEmpty() ? KvString(byLayerNameStr) : linetype);
   }
 }
 

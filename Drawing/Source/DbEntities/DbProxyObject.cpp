@@ -3,7 +3,7 @@
 #include "DbClassList.h"
 #include "Database/DbDatabaseState.h"
 #include "DbIOModule.h"
-#include "DbSymUtl.h"
+#include "Files/IdsInFiles.h"
 #include "ProxyClass.h"
 #include "Unread.h"
 #include <algorithm>
@@ -46,11 +46,11 @@ private:
 
 // A table refers to its block by name, as a block reference does, and by handle. The name may have changed since the
 // file was read.
-void updateBlockNameOfTable(std::vector<KvUnreadGroup>& groups) {
+void updateBlockNameOfTable(const KvDbDxfFiler* filer, std::vector<KvUnreadGroup>& groups) {
   const auto find = [&](int code) { return std::ranges::find(groups, code, &KvUnreadGroup::code); };
   const auto name = find(2), handle = find(343);
   if (name == groups.end() || handle == groups.end()) return;
-  if (const KvString present = KvDbSymUtil::getSymbolName(handle->id); !present.isEmpty()) name->text = present;
+  if (const KvString present = kvdbNameForFiler(filer, handle->id); !present.isEmpty()) name->text = present;
 }
 
 template<class Unread> class Proxy : public Unread {
@@ -68,7 +68,7 @@ template<class Unread> class Proxy : public Unread {
     if (stuff.dwgVersion <= KvDb::vAC12) filer->wrSubclassMarker(stuff.representedClass->name());
     if (stuff.representedClass->dxfName() != L"ACAD_TABLE") return Unread::dxfOutUnread(filer, stuff);
     std::vector<KvUnreadGroup> groups = kvdbUnreadGroups(stuff);
-    updateBlockNameOfTable(groups);
+    updateBlockNameOfTable(filer, groups);
     for (const KvUnreadGroup& group : groups) group.dxfOut(filer);
   }
 };

@@ -2,6 +2,7 @@
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
 #include "DbSymUtl.h"
+#include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
 #include "DbTextImpl.h"
 
@@ -59,7 +60,7 @@ void KvDbTextImpl::dxfOutText(KvDbDxfFiler* filer) const {
   filer->wrAngleOpt(50, m_place.rotation, 0);
   filer->wrDoubleOpt(41, m_place.widthFactor, 1);
   filer->wrAngleOpt(51, m_oblique, 0);
-  const KvString style = KvDbSymUtil::getSymbolName(styleId());
+  const KvString style = kvdbNameForFiler(filer, styleId());
   if (!style.isEmpty() && (style.iCompare(standardStr) != 0 || filer->includesDefaultValues())) filer->wrName(7, style);
   filer->wrInt16Opt(71, m_generation, 0);
   filer->wrInt16Opt(72, m_horizontalMode, 0);

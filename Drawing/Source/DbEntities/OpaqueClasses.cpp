@@ -11,6 +11,7 @@
 #include "DbSymbolTable.h"
 #include "DbTextStyleTableRecord.h"
 #include "DimensionInfo.h"
+#include "Files/IdsInFiles.h"
 #include "Objects/ObjectAudit.h"
 #include <algorithm>
 #include <array>
@@ -142,12 +143,12 @@ public:
         m_named[i] = kNamingGroups[i].find(group->text, database());
     }
   }
-  std::vector<KvUnreadGroup> groupsWithPresentNames() const {
+  std::vector<KvUnreadGroup> groupsWithPresentNames(const KvDbDxfFiler* filer) const {
     if (m_stuff->format != KvDb::kDxf) throw KvError(eNotApplicable); // not called, as fitsFile returns false
     std::vector<KvUnreadGroup> groups = kvdbUnreadGroups(*m_stuff);
     for (size_t i = 0; i < m_named.size(); ++i)
-      if (KvUnreadGroup* group = m_named[i].isErased() ? nullptr : namingGroup(groups, i))
-        group->text = KvDbSymUtil::getSymbolName(m_named[i]);
+      if (const KvString name = kvdbNameForFiler(filer, m_named[i]); !name.isEmpty())
+        if (KvUnreadGroup* group = namingGroup(groups, i)) group->text = name;
     return groups;
   }
 
@@ -211,7 +212,7 @@ private:
     return this->row().type == kMText && (code == 48 || code == 420 || code == 430);
   }
   void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const override {
-    std::vector<KvUnreadGroup> groups = this->record()->groupsWithPresentNames();
+    std::vector<KvUnreadGroup> groups = this->record()->groupsWithPresentNames(filer);
     if (stuff.dwgVersion <= KvDb::vAC12 && filer->dwgVersion() > KvDb::vAC12) addSubclassMarkers(this->row(), groups);
     for (const KvUnreadGroup& group : groups) group.dxfOut(filer);
   }

@@ -115,14 +115,15 @@ TEST_F(Readable, aCopyIntoARecordOfTheTableDuplicatesNoName) {
   }
 }
 
-TEST_F(Readable, aReferenceWhoseBlockWasErasedIsLeftOutOfDxfFiles) {
+TEST_F(Readable, aReferenceWhoseBlockWasErasedIsLeftOut) {
   EXPECT_EQ(openAs(door)->erase(), eOk);
-  const KvDbDatabasePtr back = throughFile(database, {});
-  ASSERT_EQ(inModelSpace<KvDbBlockReference>(back).size(), 1u);
-  const KvDbDatabasePtr last = throughFile(back, {KvDb::kDxf});
-  EXPECT_EQ(inModelSpace<KvDbLine>(last).size(), lines.size());
-  EXPECT_EQ(inModelSpace<KvDbBlockReference>(last).size(), 0u);
-  EXPECT_EQ(services.warnings.size(), 1u);
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+    services.warnings.clear();
+    const KvDbDatabasePtr back = throughFile(database, {type});
+    EXPECT_EQ(inModelSpace<KvDbLine>(back).size(), lines.size());
+    EXPECT_EQ(inModelSpace<KvDbBlockReference>(back).size(), 0u);
+    EXPECT_EQ(services.warnings.size(), 1u);
+  }
 }
 
 TEST_F(Readable, aDrawingThatIsToBeSignedIsNotSavedWithoutASignature) {

@@ -23,6 +23,7 @@
 #include "DbUtils.h"
 #include "DbViewTable.h"
 #include "DbViewport.h"
+#include "LostReferences.h"
 #include "PagesInMemory.h"
 #include "RealDrawings.h"
 #include "SameDrawings.h"
@@ -32,6 +33,9 @@
 #include <random>
 
 namespace {
+
+const KvDbWriteOptions kFormats[] = {
+    {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDwg, KvDb::vAC32}, {KvDb::kDxf, KvDb::vAC12}, {KvDb::kDxf, KvDb::vAC32}};
 
 template<class T = KvDbObject> KvSmartPtr<T> openAs(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) {
   return id.safeOpenObject(mode);
@@ -290,6 +294,10 @@ protected:
     if (isNew) {
       EXPECT_TRUE(sameDrawings(drawing, saved, isNewInFile)) << "saved";
     }
+    EXPECT_EQ(lostReferencesIn(disk.content), "") << "saved in place";
+    for (const KvDbWriteOptions& format : kFormats)
+      EXPECT_EQ(lostReferencesIn(fileOf(drawing, format)), "") << format.type << ", version " << format.version;
+    EXPECT_TRUE(sameDrawings(*result, DrawingImage(drawing), isTimeOfChange)) << "changed by saving";
     while (drawing->hasUndo()) drawing->undo();
     EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), isTrace)) << "undone";
   }

@@ -4,6 +4,7 @@
 #include "DwgProxyFiler.h"
 #include "DwgSums.h"
 #include "Entities/DbEntityImpl.h"
+#include "Files/IdsInFiles.h"
 #include "KvScopedValue.h"
 #include "ProxyClass.h"
 
@@ -41,10 +42,8 @@ void KvDwgFileWriter::wrString(const KvString& value) {
 }
 
 void KvDwgFileWriter::wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) {
-  KvDbObjectId own = id; // ids of an xref may be forwarded to this drawing
-  if (!own.isNull() && own->baseDatabase() != m_pDatabase)
-    own = m_pDatabase == id.database() ? m_pDatabase->getKvDbObjectId(id.getHandle()) : KvDbObjectId();
-  if (own.isErased()) return m_pReferences->wrHandleParts(codeOf(kind), 0);
+  const KvDbObjectId own = kvdbIdInFile(this, id, kind == KvDb::kHardPointerRef);
+  if (own.isNull()) return m_pReferences->wrHandleParts(codeOf(kind), 0);
   m_pReferences->wrHandleParts(codeOf(kind), own->handle());
   m_controller.addReference(own, kind);
 }

@@ -6,7 +6,7 @@
 #include "DwgPages.h"
 #include "DwgRecordHead.h"
 #include "Files/DbFileFacts.h"
-#include "Objects/ReferencedIds.h"
+#include "Files/IdsInFiles.h"
 #include <algorithm>
 
 KvDwgOldFile::KvDwgOldFile(KvStreamBuf* stream, const KvDbDatabase* drawing)
@@ -16,24 +16,24 @@ KvDwgOldFile::KvDwgOldFile(KvStreamBuf* stream, const KvDbDatabase* drawing)
   if (!saved || !maps || maps->head != saved->head || maps->fileSize != saved->length)
     throw KvError_DwgDamaged(L"not the file that was read or saved last");
   m_usedBefore = saved->records - saved->unused;
-  m_keepsUnchanged = !saved->hasLostReferences && !hasOutdatedReferences(drawing);
+  m_keepsUnchanged = !saved->hasLostReferences;
+  compareContents(drawing);
 }
 
-// A file record has a null reference in the place of an erased object. So after objects were erased or unerased, the
-// records of other objects may be outdated, although these have not changed.
-bool KvDwgOldFile::hasOutdatedReferences(const KvDbDatabase* drawing) const {
+// The file record of an unchanged object is outdated if it refers to an object that the file no longer contains. It has
+// a null reference in the place of an object that was erased and has been unerased.
+void KvDwgOldFile::compareContents(const KvDbDatabase* drawing) {
   const KvUInt64 firstNewHandle = KvDbFileFacts::of(drawing).savedFile->firstNewHandle;
   auto entry = m_map.begin();
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing)->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
     const KvUInt64 handle = id->handle();
     while (entry != m_map.end() && entry->handle < handle) ++entry;
-    const bool wasSaved = entry != m_map.end() && entry->handle == handle;
-    if (wasSaved ? id.isErased() && id->flags(kReferencedOnDisk)
-                 : handle < firstNewHandle && !id->isObjectEffectivelyErased())
-      return true;
+    const bool wasInFile = entry != m_map.end() && entry->handle == handle;
+    if (wasInFile == kvdbIsInFile(id)) continue;
+    m_losesObjects |= wasInFile;
+    if (wasInFile ? id->flags(kReferencedOnDisk) : handle < firstNewHandle) m_keepsUnchanged = false;
   }
-  return false;
 }
 
 KvUInt32 KvDwgOldFile::takeLastPage(KvDwgBytes& records) const {
@@ -62,11 +62,11 @@ bool KvDwgOldFile::isOnLayout(const KvDbObject* entity) {
   return m_isLastOwnerLayout;
 }
 
-// hasOutdatedReferences does not notice these, because no mark says that a file record has a soft pointer to an object.
-bool KvDwgOldFile::hasLostReactor(const KvDbObject* object) {
-  if (!KvDbSystemInternals::getImpl(object)->hasRefs()) return false;
-  const KvDbObjectIdArray reactors = object->getPersistentReactors();
-  return !std::all_of(reactors.begin(), reactors.end(), kvdbIsInFile);
+// No mark says that a file record has a soft pointer to an object. Only reactors, extended data and xrecords have such
+// pointers.
+bool KvDwgOldFile::mayReferToLost(const KvDbObject* object) const {
+  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  return m_losesObjects && (impl->hasRefs() || impl->hasXData(nullptr) || !impl->isEntity());
 }
 
 std::optional<KvUInt32> KvDwgOldFile::placeOfUnchanged(const KvDbObject* object) {
@@ -74,7 +74,7 @@ std::optional<KvUInt32> KvDwgOldFile::placeOfUnchanged(const KvDbObject* object)
   const KvDbObjectId id = impl->objectId();
   if (!m_keepsUnchanged || !id->flags(kObjectSameOnDisk) || impl->isHasDsData() ||
       !impl->isSavedAsItIs(object, KvDb::kDwg, KvDb::kDHL_CURRENT) || (impl->isEntity() && isOnLayout(object)) ||
-      hasLostReactor(object))
+      mayReferToLost(object))
     return {};
   const std::optional<size_t> index = find(id->handle());
   if (!index) return {};

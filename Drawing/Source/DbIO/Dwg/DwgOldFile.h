@@ -28,9 +28,9 @@ public:
   KvUInt64 unusedAfter(KvUInt64 sizeOfObjects) const;
 
 private:
-  bool hasOutdatedReferences(const KvDbDatabase* drawing) const;
+  void compareContents(const KvDbDatabase* drawing);
   bool isOnLayout(const KvDbObject* entity);
-  static bool hasLostReactor(const KvDbObject* object);
+  bool mayReferToLost(const KvDbObject* object) const;
   KvUInt32 lengthAt(KvUInt32 place) const; // 0 if there is no file record
   std::optional<size_t> find(KvUInt64 handle);
 
@@ -39,6 +39,7 @@ private:
   std::vector<bool> m_isKept; // by index in m_map
   size_t m_next = 0;          // objects are mostly written in the order of their handles
   bool m_keepsUnchanged = false;
+  bool m_losesObjects = false; // that the old file contains
   KvUInt64 m_usedBefore;
   KvUInt64 m_added = 0; // bytes of new file records
   KvDbObjectId m_lastOwner;

@@ -3,6 +3,7 @@
 #include "DbVersions.h"
 #include "KvNumText.h"
 #include "DbSummaryInfo.h"
+#include "Files/IdsInFiles.h"
 #include <algorithm>
 #include <set>
 
@@ -53,7 +54,8 @@ struct ValueWriter {
   void operator()(const KvGePoint2d& point) const { filer.wrPoint2d(field.code, point); }
   void operator()(const KvGePoint3d& point) const { filer.wrPoint3d(field.code, point); }
   void operator()(const KvDbObjectId& id) const {
-    goesByHandle(field.code) ? filer.wrObjectId(field.code, id) : filer.wrName(field.code, kvdbNameOfNamedObject(id));
+    goesByHandle(field.code) ? filer.wrObjectId(field.code, id)
+                             : filer.wrName(field.code, kvdbNameOfNamedObject(kvdbIdInFile(&filer, id, true)));
   }
   void operator()(const KvCmColor& color) const {
     (*this)(KvInt64{color.isByColor() ? KvCmEntityColor::lookUpACI(color.red(), color.green(), color.blue())

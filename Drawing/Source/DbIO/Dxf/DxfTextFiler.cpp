@@ -4,6 +4,7 @@
 #include "DbDxfLoader.h"
 #include "DbFilerController.h"
 #include "DbHostAppServices.h"
+#include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
 #include "KvCaseMapping.h"
 #include <algorithm>
@@ -207,9 +208,8 @@ void KvDxfTextFiler::wrString(int code, const KvString& value) {
 void KvDxfTextFiler::wrObjectId(int code, KvDbObjectId value) {
   constexpr int kFirstOwnerCode = 350, kLastOwnerCode = 369;
   if (value.isNull() || value != m_lastWritten) { // most objects have the same owner as the one before
-    if (value.originalDatabase() != database()) value.convertToRedirectedId(); // the object belongs to an xref
-    if (value.isErased() || value.originalDatabase() != database() || value->isObjectEffectivelyErased())
-      return wrHandle(code, KvDbHandle());
+    value = kvdbIdInFile(this, value, KvDxfCode::_getType(code) == KvDxfCode::HardPointerId);
+    if (value.isNull()) return wrHandle(code, KvDbHandle());
     m_lastWritten = value;
   }
   wrHandle(code, value.getNonForwardedHandle());

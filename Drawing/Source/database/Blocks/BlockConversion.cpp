@@ -15,6 +15,7 @@
 #include "DbSymUtl.h"
 #include "DbXrecord.h"
 #include "Dictionaries/RoundTripRecord.h"
+#include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
 #include "Objects/ObjectAudit.h"
 #include "DbBlockReferenceImpl.h"
@@ -312,7 +313,7 @@ void KvDbBlockTableRecordImpl::updateAnonymousName(size_t position) {
 // --- block references. Their attributes are converted as separate objects.
 
 bool KvDbBlockReferenceImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) const {
-  return type == KvDb::kDwg || !KvDbSymUtil::getSymbolName(m_blockRecordId).isEmpty();
+  return m_blockRecordId.isNull() ? type == KvDb::kDwg : !kvdbNeededInFile(database(), m_blockRecordId).isNull();
 }
 
 void KvDbBlockReferenceImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {

@@ -8,6 +8,7 @@
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbSymUtl.h"
+#include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
 
 using BlockImpl = KvDbBlockTableRecordImpl;
@@ -178,7 +179,7 @@ void KvDbBlockBegin::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   const BlockImpl* impl = implOf<BlockImpl>(block);
   const bool knowsXrefs = filer->dwgVersion() > kLastWithoutXrefs;
   if (ownerId() == database()->getPaperSpaceId()) filer->wrInt16(67, 1);
-  filer->wrName(8, layer());
+  filer->wrName(8, kvdbNameForFiler(filer, layerId()));
   filer->wrName(2, block->getName());
   filer->wrInt16(70, dxfFlags(impl, knowsXrefs ? BlockImpl::kDependent : 0, 0));
   if (filer->dwgVersion() > kLastWith2dOrigin)

@@ -11,6 +11,7 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "DbSymUtl.h"
 #include "DwgStream.h"
+#include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
 
 // --- repairs
@@ -114,7 +115,7 @@ void KvDbBlockReferenceImpl::takeFiledBlockId(const KvDbObjectId& id, const KvDb
 
 void KvDbBlockReferenceImpl::dxfOutGroups(KvDbDxfFiler* filer, const KvDbBlockReference* reference) const {
   constexpr int kAllDigits = 16;
-  const KvString name = KvDbSymUtil::getSymbolName(m_blockRecordId);
+  const KvString name = kvdbNameForFiler(filer, m_blockRecordId);
   if (name.isEmpty() && filer->isFile()) throw KvError_WithId(eEmptyName, objectId(), reference->isA()->name());
   if (getAttribsFollow()) filer->wrInt16(66, 1);
   filer->wrName(2, name);

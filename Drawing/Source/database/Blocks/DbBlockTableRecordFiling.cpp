@@ -8,7 +8,7 @@
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "Host/HostReports.h"
-#include "Objects/ReferencedIds.h"
+#include "Files/IdsInFiles.h"
 #include <algorithm>
 #include <utility>
 
@@ -153,8 +153,8 @@ void KvBlockDwgFields::writeUsers() const {
   const bool keepsAll = keepsAllUsers();
   const auto write = [&](Entry entry, const KvDbObjectId& id) {
     if (!keepsAll && id.isErased()) return false;
-    if (m_type == KvDbFiler::kFileFiler && id.originalDatabase() != m_impl.database())
-      return false; // it belongs to a loaded xref
+    if (m_type == KvDbFiler::kFileFiler && (id.originalDatabase() != m_impl.database() || !kvdbIsInFile(id)))
+      return false; // it belongs to a loaded xref or to a block that is left out
     m_filer.wrUInt8(entry);
     m_filer.wrSoftPointerId(id);
     return true;

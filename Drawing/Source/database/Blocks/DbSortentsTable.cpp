@@ -3,6 +3,7 @@
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbSortentsTableImpl.h"
+#include "Files/IdsInFiles.h"
 #include <algorithm>
 #include <unordered_set>
 
@@ -150,10 +151,9 @@ void KvDbSortentsTable::setAbsoluteDrawOrder(const KvDbHandlePairArray& pairs) {
 
 // --- filing
 
-// Files do not contain erased entities.
 static std::vector<Impl::Pair> pairsFor(const Impl* impl, const KvDbFiler* filer) {
   std::vector<Impl::Pair> pairs = impl->storedPairs();
-  if (filer->isFile()) std::erase_if(pairs, [](const Impl::Pair& pair) { return KvDbObjectId(pair.id).isErased(); });
+  if (filer->isFile()) std::erase_if(pairs, [](const Impl::Pair& pair) { return !kvdbIsInFile(pair.id); });
   return pairs;
 }
 

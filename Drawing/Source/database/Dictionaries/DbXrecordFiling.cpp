@@ -4,6 +4,7 @@
 #include "DbDxfFiler.h"
 #include "DbHostAppServices.h"
 #include "DbXrecordImpl.h"
+#include "Files/IdsInFiles.h"
 
 namespace {
 
@@ -80,6 +81,10 @@ void KvDbXrecord::dwgOutFields(KvDbDwgFiler* filer) const {
   else
     filer->wrBool(impl->m_translatesReferences); // files cannot store this
   const bool wantsAnsi = filer->dwgVersion() <= kLastWithAnsiText;
+  KvBinaryData items = impl->m_items; // shares the bytes until they change
+  KvXDataIteratorImpl references;
+  references.init(&items, 0, 0, Impl::formOf(impl->m_isAnsi));
+  kvdbReplaceHandlesForFile(filer, references);
   if (impl->usesItemList(filer) && filer->filerType() == KvDbFiler::kPurgeFiler) {
     impl->forEachReference(filer, [&](KvDxfCode::Type type, const KvDbObjectId& id) {
       if (type == KvDxfCode::HardPointerId) filer->wrHardPointerId(id);
@@ -93,10 +98,10 @@ void KvDbXrecord::dwgOutFields(KvDbDwgFiler* filer) const {
       kvdbDwgOutResBufChain(filer, item);
     kvdbDwgOutResBufChain(filer, KvResBuf::newRb(KvResBuf::kDxfEnd));
   } else if (impl->m_isAnsi == wantsAnsi) {
-    kvdbDwgOutBytes(filer, impl->m_items);
+    kvdbDwgOutBytes(filer, items);
   } else {
     KvBinaryData converted;
-    const KvResult result = KvDbXrecordImpl::convert(impl->m_items, wantsAnsi, converted);
+    const KvResult result = KvDbXrecordImpl::convert(items, wantsAnsi, converted);
     if (result != eOk && filer->isFile()) warn(filer, result, objectId());
     kvdbDwgOutBytes(filer, converted);
   }

@@ -12,6 +12,7 @@
 #include "DbLayerTableRecord.h"
 #include "DbSymbolTable.h"
 #include "DbUtils.h"
+#include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
 #include "KvRxDynamicLinker.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
@@ -47,7 +48,7 @@ void wrSpace(KvDbDxfFiler* filer, const KvDbEntity* entity) {
 void wrLinetype(KvDbDxfFiler* filer, const Impl* impl) {
   const Impl::LinetypeCode code = impl->linetypeCode();
   if (code == Impl::kLinetypeByLayer) return;
-  if (code == Impl::kLinetypeById) return filer->wrName(6, impl->linetypeName());
+  if (code == Impl::kLinetypeById) return filer->wrName(6, kvdbNameForFiler(filer, impl->linetypeId()));
   KvString name = code == Impl::kLinetypeByBlock ? byBlockNameStr : linetypeContinuousNameStr;
   filer->wrName(6, filer->dwgVersion() > KvDb::vAC14 ? name : name.makeUpper());
 }
@@ -91,7 +92,7 @@ void KvDbEntity::dxfOutFields(KvDbDxfFiler* filer) const {
   const bool withDefaults = filer->includesDefaultValues();
   filer->wrSubclassMarker(desc()->name());
   wrSpace(filer, this);
-  if (!impl->layerId().isErased()) filer->wrName(8, impl->layerName());
+  if (const KvString layer = kvdbNameForFiler(filer, impl->layerId()); !layer.isEmpty()) filer->wrName(8, layer);
   wrLinetype(filer, impl);
   if (version > KvDb::vAC18 && (withDefaults || impl->materialCode() != Impl::kMaterialByLayer))
     filer->wrObjectId(347, impl->materialId());
@@ -122,7 +123,7 @@ void KvDbEntity::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   if (filer->dwgVersion() >= (isBlockEnd ? kFirstWithHandlesOfBlockEnds : kFirstWithHandles))
     filer->wrHandle(5, impl->objectId().getHandle());
   if (isInPaperSpace(this)) filer->wrInt16(67, 1);
-  filer->wrName(8, impl->layerName());
+  filer->wrName(8, kvdbNameForFiler(filer, impl->layerId()));
   wrLinetype(filer, impl);
   if (impl->m_entityColor.colorMethod() != KvCmEntityColor::kByLayer)
     filer->wrInt16(62, static_cast<KvInt16>(impl->colorIndex()));

@@ -8,6 +8,7 @@
 #include "DbObjectName.h"
 #include "DbSymbolTable.h"
 #include "DbUtils.h"
+#include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
 
 using Impl = KvDbLayerTableRecordImpl;
@@ -202,7 +203,7 @@ void KvDbLayerTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
     filer->wrInt32(420, static_cast<KvInt32>(impl->m_color.color() & 0xFFFFFF));
     if (const KvString key = impl->m_color.getDictionaryKey(); !key.isEmpty()) filer->wrString(430, key);
   }
-  filer->wrName(6, impl->linetypeName());
+  filer->wrName(6, kvdbNameForFiler(filer, impl->linetypeId()));
   if (version <= KvDb::vAC14) return;
   if (filer->filerType() == KvDbFiler::kBagFiler)
     filer->wrBool(290, impl->isPlottable());
@@ -242,7 +243,7 @@ void KvDbLayerTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   KvDbSymbolTableRecord::dxfOutFields_R12(filer);
   const Impl* impl = implOf<Impl>(this);
   filer->wrInt16(62, impl->getLayerColorIndex(true));
-  filer->wrName(6, impl->linetypeName());
+  filer->wrName(6, kvdbNameForFiler(filer, impl->linetypeId()));
 }
 
 KvResult KvDbLayerTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {

@@ -7,12 +7,12 @@
 #include "DbObjectName.h"
 #include "DbObjectImpl.h"
 #include "DbRoot/KvErrorWithId.h"
+#include "Files/IdsInFiles.h"
 #include "Filers/IdFiler.h"
 #include "KvMessages.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "ObjectContainer.h"
-#include "ReferencedIds.h"
 #include <algorithm>
 #include <iterator>
 

@@ -7,5 +7,3 @@
 using KvDbIsWanted = std::function<bool(KvDb::ReferenceType, const KvDbObjectId&)>;
 KvDbObjectIdArray kvdbReferencedIds(const KvDbObject* object, const KvDbIsWanted& isWanted);
 KvDbObjectIdArray kvdbOwnedIds(const KvDbObject* object); // not erased
-// Whether a file that is being written contains the object. It has none whose owner is left out.
-inline bool kvdbIsInFile(const KvDbObjectId& id) { return !id.isErased() && !id->isObjectEffectivelyErased(); }

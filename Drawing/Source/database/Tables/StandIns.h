@@ -4,7 +4,7 @@
 #include "DbObjectId.h"
 #include <functional>
 
-// For a layer, linetype, text style or dimension style, returns the record of `drawing` with the same name, or else the
-// standard one. `isGone` returns true for records that cannot be used. Null for all others, and for shape files.
+// Returns the record of `drawing` with the same name, or else the standard layer, linetype, text style or dimension
+// style. `isGone` returns true for records that cannot be used. Null if there is none, and for shape files.
 KvDbObjectId kvdbStandInFor(const KvDbObjectId& record, const KvDbDatabase* drawing,
                             const std::function<bool(const KvDbObjectId&)>& isGone);

@@ -2,6 +2,7 @@
 #include "Database/DbDatabaseState.h"
 #include "Tables/DbDrawingTables.h"
 #include "DbDatabase.h"
+#include "Files/IdsInFiles.h"
 #include "Objects/DbObjectImpl.h"
 #include "DbHostAppServices.h"
 #include "KvMessages.h"
@@ -93,6 +94,13 @@ const KvDbXData& inFormat(KvDbXData& data, bool isR15, KvDbXData& reduced, const
   return reduced = data.converted(isR15, losses);
 }
 
+KvDbXData withHandlesFor(const KvDbFiler* filer, KvDbXData data) { // shares the bytes if they stay the same
+  KvDbXData::Item item;
+  for (KvUInt32 pos = data.firstItemPos(); filer->isFile() && data.nextItem(pos, item);)
+    kvdbReplaceHandlesForFile(filer, data.rawEntries(item));
+  return data;
+}
+
 // Files do not contain erased applications. If the application was registered again, returns the new record.
 KvDbObjectId appForFile(const KvDbXData::Item& item, const KvDbObjectImpl& impl, KvDbFiler* filer) {
   KvDbDatabase* database = impl.appDatabase(filer);
@@ -129,7 +137,8 @@ bool KvDbObjectImpl::hasXData(KvDb::DwgVersion version, int) const { return vers
 void KvDbObjectImpl::dwgOutXData(KvDbDwgFiler* filer) const {
   if (m_pXData) {
     KvDbXData reduced;
-    const KvDbXData& data = inFormat(*m_pXData, filer->dwgVersion() <= KvDb::vAC18, reduced, *this, filer);
+    const KvDbXData data =
+        withHandlesFor(filer, inFormat(*m_pXData, filer->dwgVersion() <= KvDb::vAC18, reduced, *this, filer));
     KvDbXData::Item item;
     for (KvUInt32 pos = data.firstItemPos(); data.nextItem(pos, item);) {
       const KvDbObjectId app = filer->isFile() ? appForFile(item, *this, filer) : item.getAppId(appDatabase());
@@ -232,10 +241,11 @@ void kvdbDxfOutXData(KvDbDxfFiler* filer, const KvDbObject* object) {
 
 void KvDbObjectImpl::dxfOutXData(KvDbDxfFiler* filer) const {
   if (!m_pXData) return;
+  KvDbXData data = withHandlesFor(filer, *m_pXData);
   KvDbXData::Item item;
-  for (KvUInt32 pos = m_pXData->firstItemPos(); m_pXData->nextItem(pos, item);) {
+  for (KvUInt32 pos = data.firstItemPos(); data.nextItem(pos, item);) {
     filer->wrString(1001, item.getAppName());
-    const KvXDataIteratorPtr it = m_pXData->entries(item);
+    const KvXDataIteratorPtr it = data.entries(item);
     while (it->isReadable() && it->dxfOutItem(filer)) {
     }
     if (!it->atEndOfApp()) reportLost(*this, filer);

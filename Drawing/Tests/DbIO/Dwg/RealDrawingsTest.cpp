@@ -157,6 +157,10 @@ const Difference kDifferences[] = {
      }},
     {"default values have their short form", &differInFormOfDefault},
     {"bulges are left out if all are 0", [](const Pair& p) { return p.is("AcDbPolyline") && p.haveSameReferences(); }},
+    {"the handles of objects that are left out are null in xrecords",
+     [](const Pair& p) {
+       return p.is("AcDbXrecord") && p.haveSameReferences() && p.first.fields.size() == p.second.fields.size();
+     }},
     {"texts of xrecords are in the code page of the machine",
      [](const Pair& p) { return p.is("AcDbXrecord") && !p.files.saved.hasTextsApart() && p.haveSameReferences(); }},
 };
