@@ -1,3 +1,5 @@
+#include "DbBlockTableRecord.h"
+#include "DbLine.h"
 #include "DbViewTable.h"
 #include "DbViewportTable.h"
 #include "TestVisuals.h"
@@ -167,13 +169,17 @@ TEST_F(StyleFiling, RecordThatCannotBeReadToItsEndStays) {
   }
 }
 
-TEST_F(StyleFiling, AnonymousCopyIsSavedOnlyWhileAViewHasIt) {
+TEST_F(StyleFiling, AnonymousCopyIsSavedOnlyWhileSomethingRefersToIt) {
   ways::Ids copies;
-  for (int i = 0; i < 4; ++i)
-    copies.push_back(styles()->setAt(i < 3 ? L"*" : L"Named", KvDbVisualStyle::createObject()));
+  for (int i = 0; i < 6; ++i)
+    copies.push_back(styles()->setAt(i != 3 ? L"*" : L"Named", KvDbVisualStyle::createObject()));
   openAs<KvDbViewportTableRecord>(database->activeViewportId())->setVisualStyle(copies[0]);
   openAs<KvDbViewTableRecord>(addRecord<KvDbViewTableRecord>(database->getViewTableId(), L"Roof"))
       ->setVisualStyle(copies[1]);
+  database->setDRAGVS(copies[4]);
+  const KvDbLinePtr line = KvDbLine::createObject();
+  openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
+  EXPECT_EQ(line->setVisualStyle(copies[5]), eOk);
   ways::convert(copies, {Via::kDwg});
   for (size_t i = 0; i < copies.size(); ++i) EXPECT_EQ(copies[i].isErased(), i == 2) << i;
 }

@@ -7,6 +7,8 @@
 #include "DbObjectId.h"
 #include "Values/NameSuffixCounter.h"
 #include <map>
+#include <optional>
+#include <set>
 
 class KvDbHostAppProgressMeter;
 
@@ -26,11 +28,15 @@ public:
     return m_suffixes[table][name];
   }
 
+  // The visual styles to which other objects, or variables, refer. The first call searches the whole drawing.
+  const std::set<KvDbStub*>& referencedVisualStyles() const;
+
 private:
   KvDbDatabase* m_pDatabase;
   KvDb::SaveType m_type;
   KvDbHostAppProgressMeter* m_pMeter;
   const KvDbConversion* m_pOuter;
+  mutable std::optional<std::set<KvDbStub*>> m_visualStyles;
   mutable std::map<KvDbObjectId, std::map<KvString, KvNameSuffixCounter, KvString::lessnocase>> m_suffixes;
 };
 

@@ -5,12 +5,14 @@
 //   "RTVSPost2010Prop37"          up to AC1024, the values of the later traits; a colour has two, whose keys end in
 //                                 "ColorIndex" and "ColorRGB"
 //   "RTVSPost2010PropOp37"   70   after each of these, its operation
+#include "Database/DbDatabaseState.h"
 #include "DbDxfFiler.h"
 #include "Dictionaries/ObjectXrecords.h"
 #include "DbUtils.h"
 #include "DbVisualStyleImpl.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "VisualStyleUse.h"
+#include "Objects/Conversion.h"
 #include "XData/AcadGroups.h"
 #include <algorithm>
 #include <optional>
@@ -141,8 +143,9 @@ void setMark(KvDbObject* style) {
 } // namespace
 
 void KvDbVisualStyleImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
+  const KvDbConversion* pass = KvDbDatabaseState::getImpl(database())->conversion();
   if (m_pTraits->type() == KvGiVisualStyle::kCustom && isAnonymousVisualStyle(static_cast<KvDbVisualStyle*>(object)) &&
-      !isVisualStyleInUse(database(), objectId())) {
+      !isVisualStyleInUse(database(), objectId()) && !(pass && pass->referencedVisualStyles().contains(objectId()))) {
     (void)object->erase(); // an overrule may refuse this
     return;
   }

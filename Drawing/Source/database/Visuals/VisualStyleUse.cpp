@@ -1,11 +1,15 @@
 #include "VisualStyleUse.h"
 
+#include "Database/DbDatabaseState.h"
 #include "DbAbstractViewTable.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbLayout.h"
+#include "DbRoot/KvHandleTree.h"
 #include "DbViewport.h"
 #include "DbVisualStyle.h"
+#include "Filers/IdFiler.h"
+#include "Objects/Conversion.h"
 
 bool isAnonymousVisualStyle(const KvDbVisualStyle* style) {
   const KvDbDictionaryPtr owner = KvDbDictionary::cast(style->ownerId().openObject());
@@ -41,6 +45,38 @@ bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style,
         return true;
   }
   return false;
+}
+
+// --- all references, for saving
+
+namespace {
+
+struct VisualStyleFinder : KvStaticRxObject<KvIdFiler> {
+  explicit VisualStyleFinder(KvDbDatabase* database) : drawing(database) {}
+  KvDbDatabase* database() const override { return drawing; }
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
+    const bool isPointer = kind == KvDb::kSoftPointerRef || kind == KvDb::kHardPointerRef;
+    if (isPointer && !id.isErased() && id != owner && id.objectClass()->isDerivedFrom(KvDbVisualStyle::desc()))
+      found.insert(id);
+  }
+  KvDbDatabase* drawing;
+  KvDbObjectId owner; // of the object that is being written
+  std::set<KvDbStub*> found;
+};
+
+} // namespace
+
+const std::set<KvDbStub*>& KvDbConversion::referencedVisualStyles() const {
+  if (m_visualStyles) return *m_visualStyles;
+  VisualStyleFinder finder(m_pDatabase);
+  m_pDatabase->dwgOutFields(&finder); // the variables
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(m_pDatabase)->handleTree()); !it.done(); it.next()) {
+    const KvDbObjectPtr object = KvDbObjectId(it.getCurrentObjectId()).openObject();
+    if (object.isNull()) continue;
+    finder.owner = object->ownerId();
+    object->dwgOutFields(&finder);
+  }
+  return m_visualStyles.emplace(std::move(finder.found));
 }
 
 KvDbObjectId kvdbDefaultVisualStyle(const KvDbDatabase* database, const KvChar* name) {

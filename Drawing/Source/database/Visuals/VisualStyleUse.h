@@ -1,4 +1,5 @@
-// Anonymous visual styles are copies for single views. They are not saved if no view uses them any more.
+// Anonymous visual styles are copies for single views. They are not saved if nothing refers to them any
+// more.
 #pragma once
 
 #include "DbObjectId.h"
