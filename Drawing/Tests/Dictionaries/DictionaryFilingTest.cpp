@@ -2,6 +2,7 @@
 #include "DbDictionaryVar.h"
 #include "DbErrorInvalidSysvar.h"
 #include "Filers/IdFiler.h"
+#include "RoundTrip.h"
 #include "TestDictionaries.h"
 
 namespace {
@@ -110,6 +111,14 @@ TEST_F(DictionaryFiling, numbersAnonymousNamesAnewInFiles) {
   EXPECT_EQ(namesIn(fromFile), "*A1 *A2 *A3");
   DwgTestFiler(database, KvDbFiler::kCopyFiler).copy(root, copy);
   EXPECT_EQ(namesIn(copy), "*A2 *A3");
+}
+
+TEST_F(DictionaryFiling, keepsTheOrderOfAnonymousNamesInDxfFiles) {
+  for (int i = 0; i < 11; ++i) add(L"*");
+  add(L"Named");
+  const KvDbDictionaryPtr read = newDictionary();
+  ways::throughDxf(root, read, KvDb::vAC32);
+  for (const KvChar* const name : {L"*A2", L"*A10", L"Named"}) EXPECT_EQ(read->getAt(name), root->getAt(name)) << name;
 }
 
 TEST_F(DictionaryFiling, refusesACountThatTheDataDoNotBearOut) {

@@ -221,6 +221,24 @@ KvResult KvDbDictionary::dwgInFields(KvDbDwgFiler* filer) {
 
 // --- DXF
 
+namespace {
+
+using Entry = std::pair<KvString, KvDbObjectId>;
+
+// Sorted by name, but generated keys ("*A10") by number: readers number them anew in the order in which they stand.
+std::vector<Entry> entriesForDxf(const KvDbDictionary* dictionary) {
+  std::vector<Entry> entries;
+  for (const auto it = dictionary->newIterator(KvRx::kDictSorted); !it->done(); it->next())
+    entries.emplace_back(it->name(), it->objectId());
+  const auto isGenerated = [](const Entry& entry) { return entry.first.c_str()[0] == L'*'; };
+  const auto number = [](const Entry& entry) { return std::wcstoul(entry.first.mid(2).c_str(), nullptr, 10); };
+  const auto first = std::ranges::find_if(entries, isGenerated);
+  std::ranges::stable_sort(first, std::find_if_not(first, entries.end(), isGenerated), {}, number);
+  return entries;
+}
+
+} // namespace
+
 void KvDbDictionary::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
   const Impl* impl = implOf<Impl>(this);
@@ -231,9 +249,9 @@ void KvDbDictionary::dxfOutFields(KvDbDxfFiler* filer) const {
   const auto isAlwaysHard = [](const KvString& name) {
     return name == L"ACAD_SORTENTS" || name == L"SPATIAL" || name == L"ACAD_FILTER";
   };
-  for (const auto it = newIterator(KvRx::kDictSorted); !it->done(); it->next()) {
-    filer->wrString(3, it->name());
-    filer->wrObjectId(impl->m_isHard || isAlwaysHard(it->name()) ? 360 : 350, it->objectId());
+  for (const auto& [name, id] : entriesForDxf(this)) {
+    filer->wrString(3, name);
+    filer->wrObjectId(impl->m_isHard || isAlwaysHard(name) ? 360 : 350, id);
   }
 }
 
