@@ -43,9 +43,7 @@ const std::vector<Field>& fields() {
 bool goesByHandle(int code) { return KvDxfCode::_getType(code) >= KvDxfCode::ObjectId; }
 
 struct ValueWriter {
-  void operator()(KvInt64 number) const {
-    filer.wrInt64(field.code, KvDxfCode::_getType(field.code) == KvDxfCode::Bool ? number != 0 : number);
-  }
+  void operator()(KvInt64 number) const { filer.wrInt64(field.code, number); }
   void operator()(double real) const {
     KvDxfCode::_getType(field.code) == KvDxfCode::Angle ? filer.wrAngle(field.code, real)
                                                         : filer.wrDouble(field.code, real);

@@ -14,8 +14,7 @@ static bool isBeyond(KvDb::DwgVersion version, const Difference& each) {
   const auto is = [&](const std::string& name, const std::string& value) {
     return each.name.starts_with(name) && (value.empty() || each.value == value);
   };
-  if (each.name.find("ContextData") != std::string::npos) return each.value == "#5";  // their format
-  if (is("$XCLIPFRAME", "")) return version == KvDb::vAC18 || version == KvDb::vAC21; // a truth value there
+  if (each.name.find("ContextData") != std::string::npos) return each.value == "#5"; // their format
   if (is("AcDbCircle", "") || is("AcDbViewportTableRecord", "#28") || is("AcDbViewTableRecord", "#22"))
     return version <= KvDb::vAC18; // material, ambient light, visual style
   return (is("AcDbLayerTableRecord", "#10") || is("AcDbVisualStyle", "#22")) && version <= KvDb::vAC15; // true colours
