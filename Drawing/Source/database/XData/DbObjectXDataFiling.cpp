@@ -10,7 +10,11 @@
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbSymUtl.h"
+#include "DbDxfLoader.h"
+#include "DbFilerController.h"
+#include "DbSymbolTableRecord.h"
 #include "DbXData.h"
+#include "ResBuf.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "XDataBase.h"
@@ -281,6 +285,33 @@ private:
   std::map<KvString, size_t, KvString::lessnocase> m_places;
 };
 
+// The names of layers (1003) in the extended data of a table record. The layers may come later in the file.
+class LayerNamesResolver : public DxfLoadResolver {
+public:
+  LayerNamesResolver(const KvDbObjectId& record, const KvString& app, std::vector<KvString> names)
+      : m_record(record), m_app(app), m_names(std::move(names)) {}
+  void resolve() override {
+    const KvDbObjectPtr record = m_record.openObject(KvDb::kForWrite);
+    const KvResBufPtr values = record.isNull() ? nullptr : record->xData(m_app);
+    auto name = m_names.begin();
+    for (KvResBufPtr value = values; !value.isNull() && name != m_names.end(); value = value->next())
+      if (value->restype() == 1003) value->setString(*name++);
+    if (!values.isNull()) record->setXData(values);
+  }
+
+private:
+  const KvDbObjectId m_record;
+  const KvString m_app;
+  const std::vector<KvString> m_names;
+};
+
+void resolveLayersLater(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, const KvString& app,
+                        std::vector<KvString> names) {
+  KvDbFilerController* controller = filer->controller();
+  if (KvDbDxfLoader* loader = controller && !names.empty() ? controller->castToDxfLoader() : nullptr)
+    loader->addResolver(KvRxObjectImpl<LayerNamesResolver>::createObject(impl.objectId(), app, std::move(names)));
+}
+
 void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
   filer->nextItem();
   const KvString app = filer->rdString();
@@ -291,7 +322,13 @@ void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
 
   KvBinaryData entries;
   const KvXDataIteratorPtr writer = kvdbNewXDataScratchIterator(&entries, false);
+  const bool mayPrecedeLayers = isFile && impl.getObject()->isKindOf(KvDbSymbolTableRecord::desc());
+  std::vector<KvString> layers;
   while (!filer->atEndOfObject() && !filer->atExtendedData()) {
+    if (mayPrecedeLayers) {
+      if (filer->nextItem() == 1003) layers.push_back(filer->rdString());
+      filer->pushBackItem();
+    }
     if (type == KvDbFiler::kBagFiler) { // the object's own items may follow
       const int next = filer->nextItem();
       filer->pushBackItem();
@@ -303,7 +340,9 @@ void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
         impl, filer,
         {message(msgUnknownGroupCode, filer->nextItem()), message(msgIsInvalid), message(msgRemoved), eBadTypedData});
   }
-  if (!isNameless && !isTooLarge(entries, false, impl, filer)) apps.set(app, entries);
+  if (isNameless || isTooLarge(entries, false, impl, filer)) return;
+  apps.set(app, entries);
+  resolveLayersLater(impl, filer, app, std::move(layers));
 }
 
 } // namespace

@@ -14,6 +14,7 @@
 #include "DbRoot/KvHandleTree.h"
 #include "DbSymUtl.h"
 #include "DbText.h"
+#include "ResBuf.h"
 #include "TestDxf.h"
 
 namespace {
@@ -210,6 +211,21 @@ TEST_F(DxfFiles, tellOnceOfEachNameThatCannotBeHad) {
   EXPECT_EQ(text->layerId(), entitiesOf(drawing->getModelSpaceId())[0]->layerId());
   EXPECT_EQ(text->linetypeId(), drawing->getLinetypeByLayerId());
   EXPECT_EQ(text->textStyle(), KvDbSymUtil::textStyleStandardId(drawing));
+}
+
+TEST_F(DxfFiles, mayNameALayerInTheExtendedDataOfARecordBeforeIt) {
+  addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Walls");
+  database->newRegApp(L"Other");
+  const KvResBufPtr xData = KvResBuf::newRb(1001, L"ACAD");
+  xData->setNext(KvResBuf::newRb(1003, L"0"))->setNext(KvResBuf::newRb(1003, L"Walls"));
+  const auto records = [](const KvDbDatabase* drawing) {
+    return std::vector{drawing->getLinetypeContinuousId(), drawing->getLayerZeroId(), drawing->getTextStyleStandardId(),
+                       KvDbSymUtil::getRegAppId(L"Other", drawing)};
+  };
+  for (const KvDbObjectId& id : records(database)) openAs(id)->setXData(xData);
+  const KvDbDatabasePtr back = throughFile(database, {KvDb::kDxf});
+  for (const KvDbObjectId& id : records(back))
+    EXPECT_TRUE(kvdbCompareRbChains(openAs(id)->xData(L"ACAD"), xData)) << id.objectClass()->name().toUtf8();
 }
 
 TEST_F(DxfFiles, mayHaveTheCoordinatesOfPointsInAnyOrder) {
