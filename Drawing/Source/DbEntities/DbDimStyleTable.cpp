@@ -41,7 +41,7 @@ void KvDbDimStyleTable::dxfOutFields(KvDbDxfFiler* filer) const {
   if (!hasSecondList(filer)) return;
   std::vector<KvDbObjectId> own;
   for (const KvDbObjectId& id : ids())
-    if (!implOf<Impl>(this)->idForFile(id, false).isNull() && own.size() < INT16_MAX) own.push_back(id);
+    if (!implOf<Impl>(this)->idForFile(id).isNull() && own.size() < INT16_MAX) own.push_back(id);
   filer->wrSubclassMarker(desc()->name());
   filer->wrInt16(71, static_cast<KvInt16>(own.size()));
   for (const KvDbObjectId& id : own) filer->wrObjectId(340, id);

@@ -33,6 +33,7 @@
 #include "DbSymbolTable.h"
 #include "Tables/RecordConversion.h"
 #include "Undo/AllOrNothing.h"
+#include "XRef/XrefSteps.h"
 #include "DbAnnotationScale.h"
 #include <algorithm>
 #include <map>
@@ -198,6 +199,7 @@ void KvDrawingSaver::convertAndCompose() {
       const KvDbConversion pass(drawing, m_options.type);
       const KvShortXrefNames shortNames(drawing, m_options.version);
       kvdbEraseXrefLayerStates(drawing, KvDbObjectId());
+      kvdbEraseUnsavedXrefRecords(drawing);
       kvdbSplitAnnotativeObjects(drawing, m_options.version);
       prepare();
       convertAll();

@@ -198,7 +198,4 @@ TEST_F(LinetypeFiling, theTableComesBackFromDwg) {
   EXPECT_EQ(copy->getLinetypeByBlockId(), database->getLinetypeByBlockId());
   EXPECT_EQ(copy->getLinetypeByLayerId(), database->getLinetypeByLayerId());
   EXPECT_EQ(copy->getAt(L"gas"), gas) << "of an external reference";
-  database->KvDbDatabase::setVISRETAIN(false);
-  DwgTestFiler(database, KvDbFiler::kFileFiler).copy(table, copy);
-  EXPECT_FALSE(copy->has(L"gas"));
 }

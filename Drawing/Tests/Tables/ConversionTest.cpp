@@ -77,17 +77,15 @@ TEST_F(Records, TakeTheirLongNamesBackUnlessTheyWereRenamed) {
   for (const KvDbObjectId& id : ids) EXPECT_TRUE(openAs(id)->extensionDictionary().isNull());
 }
 
-TEST_F(Records, OfExternalReferencesAreKeptOnlyWithVisretain) {
+TEST_F(Records, OfExternalReferencesAreNotResolvedAfterReading) {
   const KvDbObjectId xref = addXref(L"x");
   addDependentLayer(xref, L"x|a");
   const KvDbObjectId layer = KvDbSymUtil::getLayerId(L"x|a", database), stray = addLayer(L"stray");
   implOf<KvDbSymbolTableRecordImpl>(openAs(stray))->setDependentOnXref(true);
   KvDbSymbolTableRecordImpl::setXrefResolved(openAs<KvDbSymbolTableRecord>(layer), true);
-  ways::compose({layer}, {Via::kDwg, KvDb::vAC32});
-  EXPECT_FALSE(openAs<KvDbSymbolTableRecord>(layer)->isResolved());
-  database->setVISRETAIN(false);
   ways::compose({layer, stray}, {Via::kDwg, KvDb::vAC32});
-  EXPECT_TRUE(layer.isErased());
+  EXPECT_FALSE(openAs<KvDbSymbolTableRecord>(layer)->isResolved());
+  EXPECT_TRUE(openAs<KvDbSymbolTableRecord>(layer)->isDependent());
   EXPECT_FALSE(openAs<KvDbSymbolTableRecord>(stray)->isDependent());
 }
 

@@ -58,8 +58,9 @@ TEST_F(TableFiling, keepsTheFlagsThatEachFormHolds) {
 TEST_F(TableFiling, listsLivingRecordsInAFileAndAllOfThemElsewhere) {
   add(L"A");
   const KvDbObjectId b = add(L"B"), c = add(L"C"), d = add(L"D");
-  KvDbSymbolTableRecordImpl::setXrefBlockId(open(b), table->objectId()); // depends on an xref
+  KvDbSymbolTableRecordImpl::setXrefBlockId(open(c), table->objectId()); // depends on an xref
   database->startTransaction();
+  erase(b);
   erase(d);
   KvStaticRxObject<RecordingDwgFiler> file, copy;
   file.tape.database = copy.tape.database = database;
@@ -74,6 +75,7 @@ TEST_F(TableFiling, listsLivingRecordsInAFileAndAllOfThemElsewhere) {
   EXPECT_FALSE(table->has(L"B"));
   EXPECT_EQ(table->dwgInFields(&copy), eOk);
   EXPECT_EQ(impl->items().size(), 4u);
+  EXPECT_EQ(table->getAt(L"b", true), b);
   EXPECT_EQ(table->getAt(L"d", true), d);
   database->endTransaction();
 }
@@ -123,8 +125,6 @@ TEST_F(TableFiling, leavesOutDxfRecordsThatItCannotTake) {
   };
   EXPECT_EQ(read(KvDb::vAC15, {{L"A", 1}, {L"a", 2}, {L"", 3}, {L"B", 4}}), "A1 B4 Name a is in use; Name is empty; 2");
   EXPECT_EQ(read(KvDb::vAC12, {{L"A", 1}, {L"a", 2}, {L"B", 4}}), "a2 B4 0") << "the last one wins";
-  database->KvDbDatabase::setVISRETAIN(false);
-  EXPECT_EQ(read(KvDb::vAC15, {{L"A", 16}, {L"B", 4}}), "B4 0") << "of an external reference";
 
   DxfTape broken(database);
   for (const KvChar* text :

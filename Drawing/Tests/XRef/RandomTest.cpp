@@ -18,6 +18,7 @@ struct Plan {
   struct Block {
     State state = kWaiting;
     bool isInserted = false; // by an entity of the plan itself
+    bool isUsed = false;     // its layer, by another one
     Names nested;
   };
   std::map<std::string, Block> blocks;
@@ -52,8 +53,11 @@ struct Plan {
     blocks[name].state = kLoaded;
     layers.insert(name + "|Walls");
   }
+  void dropUnusedLayer(const std::string& name) {
+    if (!retains && !blocks[name].isUsed) layers.erase(name + "|Walls");
+  }
   void unload(const std::string& name) {
-    if (!retains) layers.erase(name + "|Walls");
+    dropUnusedLayer(name);
     blocks[name].state = kUnloaded;
   }
   void detach(const std::string& name) {
@@ -82,7 +86,7 @@ struct Plan {
   void saveAndRead() {
     for (auto& [name, block] : blocks) {
       if (block.state == kLoaded || block.state == kMissing) block.state = kWaiting;
-      if (!retains) layers.erase(name + "|Walls");
+      dropUnusedLayer(name);
     }
   }
 
@@ -144,7 +148,6 @@ struct RandomXrefs : TestXrefs, testing::WithParamInterface<unsigned> {
     openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
     EXPECT_EQ(line->setLayer(block(name)->newIterator()->entity()->layerId()), eOk);
     EXPECT_EQ(line->setLinetype(wide(name + "|Spare")), eOk);
-    hasUsers = true;
     database->setCLAYER(line->layerId());
     database->setCELTYPE(line->linetypeId());
   }
@@ -170,6 +173,7 @@ struct RandomXrefs : TestXrefs, testing::WithParamInterface<unsigned> {
       next.blocks[name].isInserted = true;
       block(name).isNull() ? attach(database, name) : insert(block(name)->objectId());
     } else if (what == 8 && next.is(name, Plan::kLoaded)) {
+      next.blocks[name].isUsed = true;
       use(name);
     } else if (what == 5) {
       next.unload(name);
@@ -216,7 +220,6 @@ struct RandomXrefs : TestXrefs, testing::WithParamInterface<unsigned> {
   Files files;
   std::vector<Plan> plans{1};
   size_t now = 0;
-  bool hasUsers = false;
   std::string log;
 };
 
@@ -240,12 +243,11 @@ TEST_P(RandomXrefs, agreeWithAPlainModel) {
       startHistoryWith(plans[now]);
     } else if (what == 21 || what == 22) {
       const KvDbWriteOptions formats[] = {{}, {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDxf}};
-      // DXF files contain the names of layers, so that reading creates layers that were not saved
-      const size_t format = below(std::size(formats) - (hasUsers && !plans[now].retains));
+      const size_t format = below(std::size(formats));
       log += " file" + std::to_string(format);
       services.warnings.clear();
       database = throughFile(database, formats[format]);
-      for (const auto& warning : services.warnings) EXPECT_TRUE(hasUsers) << warning.second.toUtf8() << log;
+      for (const auto& warning : services.warnings) ADD_FAILURE() << warning.second.toUtf8() << log;
       database->setFilename(pathOf("plan"));
       plans[now].saveAndRead();
       startHistoryWith(plans[now]);

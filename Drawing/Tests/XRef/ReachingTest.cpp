@@ -111,9 +111,7 @@ TEST_F(Reaching, linetypesFollowTheScaleOfTheHost) {
   } taker;
   database->setMSLTSCALE(true);
   openAs<KvDbScale>(kvdbFindScale(database, L"1:1"))->setDrawingUnits(4);
-  const KvDbObjectId lent = KvDbSymUtil::getLinetypeId(L"Site|Spare", database.get());
-  ASSERT_NE(lent.originalDatabase(), database.get());
-  lent.safeOpenObject()->setAttributes(&taker);
+  KvDbSymUtil::getLinetypeId(L"Site|Spare", database.get()).safeOpenObject()->setAttributes(&taker);
   EXPECT_EQ(taker.factor, 4);
 }
 

@@ -53,7 +53,7 @@ struct XrefUsers : TestXrefs {
 TEST_F(XrefUsers, getWhatStays) {
   const std::pair<std::function<void()>, const char*> cases[] = {
       {[&] { KvDbXRefMan::unload(block("Site")); },
-       "Site|Walls Continuous Standard Site|Walls ByLayer Site|Walls Continuous - "},
+       "Site|Walls Site|Spare Site|Standard Site|Walls ByLayer Site|Walls Site|Spare - "},
       {[&] { EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk); }, "0 Continuous Standard 0 ByLayer 0 Continuous - "},
       {[&] {
          const KvDbDatabasePtr bare = services.createDatabase();
@@ -61,7 +61,7 @@ TEST_F(XrefUsers, getWhatStays) {
          block("Site")->setPathName(L"Bare.dwg");
          reload("Site");
        },
-       "0 Continuous Standard 0 ByLayer 0 Continuous - "},
+       "0 Continuous Site|Standard 0 ByLayer 0 Continuous - "},
       {[&] { EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eOk); },
        "Site$0$Walls Site$0$Spare Site$0$Standard Site$0$Walls ByLayer Site$0$Walls Site$0$Spare Site$0$Door "},
       {[&] {

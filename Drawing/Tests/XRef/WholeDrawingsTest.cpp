@@ -163,8 +163,7 @@ TEST_F(WholeDrawings, aLoadedDrawingIsSavedAndCopiedUnderItsOwnNames) {
   }
   expectStepsUndone({[&] { copyInto(plan); }, [&] { plan->insert(L"Site", L"Copy", plan); },
                      [&] { plan->insert(L"Site", newSite(3)); }});
-  EXPECT_EQ(picture(),
-            "Site|Walls:1 Walls:1 Dashed Site|Dashed Spare Copy0{Walls Door } Door0{Walls } Site0{Walls Door } ");
+  EXPECT_EQ(picture(), "Walls:1 Dashed Spare Copy0{Walls Door } Door0{Walls } Site0{Walls Door } ");
 }
 
 TEST_F(WholeDrawings, aNewReferenceTakesOverWhatAnErasedOneHasLeft) {

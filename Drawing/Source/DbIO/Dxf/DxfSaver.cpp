@@ -120,7 +120,7 @@ void KvDxfFileSaver::writeBlocks() {
   const KvDbBlockTablePtr table = database()->getBlockTableId().safeOpenObject();
   for (const KvDbObjectId& id : table->ids()) {
     const KvDbBlockTableRecordPtr block = id.safeOpenObject();
-    if (block->database() != database() || (block->isDependent() && !database()->getVISRETAIN())) continue;
+    if (block->database() != database()) continue;
     const KvDbBlockTableRecordImpl* impl = implOf<KvDbBlockTableRecordImpl>(block);
     impl->m_BlockBeginId.safeOpenObject()->dxfOut(&m_filer);
     if (!impl->isXref() && id != table->getModelSpaceId() && id != table->getPaperSpaceId()) writeEntitiesOf(id);

@@ -266,7 +266,7 @@ KvResult KvDbBlockTableRecord::subErase(bool erasing) {
       (objectId() == drawing->getModelSpaceId() || objectId() == drawing->getPaperSpaceId()))
     return eCannotBeErased;
   try {
-    if (erasing) kvdbUnloadBeforeBlockIsReplaced(this);
+    if (erasing) kvdbRemoveXrefOfBlock(this);
   } catch (const KvError& refusal) {
     return refusal.code();
   }

@@ -100,8 +100,9 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
     return nullptr;
   }
   const bool isTableCloned = kvdbPairOf(idMap, ownerId()).isCloned();
+  const bool isLoad = idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull();
   const bool givesWay =
-      impl->isXref() || (!isStarName(getName()) && idMap.duplicateRecordCloning() == KvDb::kDrcIgnore);
+      impl->isXref() || (!isLoad && !isStarName(getName()) && idMap.duplicateRecordCloning() == KvDb::kDrcIgnore);
   const KvDbObjectId existing = givesWay && !isTableCloned && idMap.destDb()
                                     ? KvDbSymUtil::getBlockId(getName(), idMap.destDb())
                                     : KvDbObjectId();
@@ -111,7 +112,6 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
     return nullptr;
   }
   // Loading an xref never copies its spaces or nested xrefs.
-  const bool isLoad = idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull();
   if (isLoad && (isLayout() || impl->isXref())) return nullptr;
   const KvDbObjectPtr copy = KvDbSymbolTableRecord::subWblockClone(idMap, owner, isPrimary);
   // With a copied table, the block is not added separately, which would set its name.

@@ -178,7 +178,7 @@ KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const 
     table->add(block);
   } else {
     const KvDbBlockTableRecordPtr former = existing.safeOpenObject(KvDb::kForWrite);
-    kvdbUnloadBeforeBlockIsReplaced(former); // the entities of a loaded xref belong to another database
+    kvdbRemoveXrefOfBlock(former); // the entities of a loaded xref belong to another database
     formerEntities = kvdbEntityIds(existing);
     formerContent = kvdbOwnedIds(former);
     KvDbBlockTableRecordImpl::clearEntities(former); // else the hand-over erases them too early

@@ -44,7 +44,8 @@ private:
   }
 
   void countFilesOf(const KvDbTextStyleTableRecord* style) {
-    const KvGiTextStyle* fonts = reading<KvDbTextStyleTableRecordImpl>(style);
+    const auto* fonts = reading<KvDbTextStyleTableRecordImpl>(style);
+    if (fonts->fontDrawing() != m_pDatabase) return;
     count(kFontFeature, fonts->neededFontFile(m_pDatabase));
     count(kFontFeature, fonts->neededBigFontFile());
   }

@@ -13,11 +13,6 @@ bool KvDbLayerTableImpl::isValidRecordClass(const KvRxClass* cls) const {
   return cls && cls->isDerivedFrom(KvDbLayerTableRecord::desc());
 }
 
-KvDbObjectId KvDbLayerTableImpl::idForFile(const KvDbObjectId& id, bool visretain) const {
-  // with VISRETAIN, changes to layers of xrefs are saved
-  return visretain ? id : KvDbSymbolTableImpl::idForFile(id, visretain);
-}
-
 // --- reconciled layers
 
 bool KvDbLayerTable::hasUnreconciledLayers() const {

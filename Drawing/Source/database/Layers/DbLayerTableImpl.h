@@ -7,7 +7,6 @@ class KvDbLayerTableImpl : public KvDbSymbolTableImpl {
 public:
   KvString dxfTableName() const override { return L"LAYER"; }
   bool isValidRecordClass(const KvRxClass* cls) const override;
-  KvDbObjectId idForFile(const KvDbObjectId& id, bool visretain) const override;
   // Ensures that layer "0" exists and is the first record. Without `auditInfo`, repairs this without a report.
   void auditLayerZero(KvDbAuditInfo* auditInfo);
 };

@@ -56,7 +56,7 @@ void KvDbObject::dwgOut(KvDbDwgFiler* filer) const {
   if (type == KvDbFiler::kXlateFiler) return;
   if (type == KvDbFiler::kIdFiler) return m_pImpl->dwgOutXDataChain(filer);
   if (type == KvDbFiler::kPurgeFiler || (type == KvDbFiler::kWblockCloneFiler && filer->usesReferences()))
-    m_pImpl->addXDataReferences(filer);
+    m_pImpl->addXDataReferences(filer, type == KvDbFiler::kPurgeFiler);
   m_pImpl->dwgOutXData(filer);
 }
 

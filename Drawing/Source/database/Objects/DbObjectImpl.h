@@ -299,7 +299,8 @@ public:
   virtual void xDataReadFromDwg() {}    // for classes that store some of their fields in extended data
   void dwgOutXDataChain(KvDbDwgFiler* filer) const; // value by value, for filers that process the ids
   void dwgInXDataChain(KvDbDwgFiler* filer);
-  void addXDataReferences(KvDbDwgFiler* filer) const; // reports the objects that the data refers to
+  // Reports the objects to which the data refers. `forPurge` includes all that keep an object from being purged.
+  void addXDataReferences(KvDbDwgFiler* filer, bool forPurge) const;
   virtual void dxfOutXData(KvDbDxfFiler* filer) const;
   // With clearFirst, removes all old data; otherwise replaces only the data of the applications that are read.
   void dxfInXData(KvDbDxfFiler* filer, bool clearFirst);

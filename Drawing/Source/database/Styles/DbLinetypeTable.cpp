@@ -17,10 +17,6 @@ bool KvDbLinetypeTableImpl::isValidRecordClass(const KvRxClass* cls) const {
   return cls && cls->isDerivedFrom(KvDbLinetypeTableRecord::desc());
 }
 
-KvDbObjectId KvDbLinetypeTableImpl::idForFile(const KvDbObjectId& id, bool visretain) const {
-  return visretain ? ownRecord(id) : KvDbSymbolTableImpl::idForFile(id, visretain);
-}
-
 // --- ByBlock and ByLayer
 
 namespace {

@@ -10,7 +10,6 @@ class KvDbLinetypeTableImpl : public KvDbSymbolTableImpl {
 public:
   KvString dxfTableName() const override { return L"LTYPE"; }
   bool isValidRecordClass(const KvRxClass* cls) const override;
-  KvDbObjectId idForFile(const KvDbObjectId& id, bool visretain) const override;
 
   // --- ByBlock and ByLayer are not in the list of records. Their positions are the two highest 16-bit numbers, 32766
   // and 32767. A null id means ByLayer.

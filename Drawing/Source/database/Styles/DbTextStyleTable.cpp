@@ -27,10 +27,6 @@ bool KvDbTextStyleTableImpl::needNameUnicity(const KvDbSymbolTableRecord* record
   return !isShapeFile(record) || !textStyleNamedAs(record, objectId()).isNull();
 }
 
-KvDbObjectId KvDbTextStyleTableImpl::idForFile(const KvDbObjectId& id, bool visretain) const {
-  return visretain ? ownRecord(id) : KvDbSymbolTableImpl::idForFile(id, visretain);
-}
-
 KvDbObjectId KvDbTextStyleTable::add(KvDbSymbolTableRecord* record) {
   if (!isShapeFile(record)) return KvDbSymbolTable::add(record);
   Impl* impl = implOf<Impl>(this);

@@ -10,7 +10,6 @@ public:
   KvString dxfTableName() const override { return L"STYLE"; }
   bool isValidRecordClass(const KvRxClass* cls) const override;
   bool needNameUnicity(const KvDbSymbolTableRecord* record) const override;
-  KvDbObjectId idForFile(const KvDbObjectId& id, bool visretain) const override;
 
   // Ensures that the style "Standard" exists. Without `auditInfo`, creates it without a report.
   void auditStandardStyle(KvDbAuditInfo* auditInfo);

@@ -1,6 +1,7 @@
 #include "DbTextStyleTableRecord.h"
 
 #include "Database/DbDatabaseState.h"
+#include "DbBlockTableRecord.h"
 #include "DbHostAppServices.h"
 #include "DbNames.h"
 #include "DbSymbolTable.h"
@@ -187,13 +188,19 @@ KvResult KvDbTextStyleTableRecord::subErase(bool erasing) {
 
 // --- graphics
 
+KvDbDatabase* KvDbTextStyleTableRecordImpl::fontDrawing() const {
+  const KvDbObjectId xref =
+      isXrefResolved() ? xRefBlockId(static_cast<KvDbSymbolTableRecord*>(getObject())) : KvDbObjectId();
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(xref.openObject());
+  return !block.isNull() && block->xrefDatabase() ? block->xrefDatabase() : database();
+}
+
 void giFromDbTextStyle(const KvDbTextStyleTableRecord* record, KvGiTextStyle& style) {
   if (!record) return style.loadStyleRec(nullptr);
   record->assertReadEnabled();
   Impl* impl = implOf<Impl>(record);
-  KvDbDatabase* drawing = record->database();
-  const KvDbMTMutexAutoLock lock(impl, drawing);
-  if (drawing && !impl->isPreLoaded()) {
+  const KvDbMTMutexAutoLock lock(impl, record->database());
+  if (KvDbDatabase* drawing = impl->isPreLoaded() ? nullptr : impl->fontDrawing()) {
     impl->loadStyleRec(drawing);
     impl->setCodePage(drawing->getDWGCODEPAGE());
   }

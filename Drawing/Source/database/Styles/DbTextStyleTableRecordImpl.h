@@ -13,6 +13,10 @@ public:
   static KvUInt16 shapeIndexByName(const KvDbObjectId& style, const KvString& name);
   static KvString shapeNameByIndex(const KvDbObjectId& style, KvUInt16 number);
 
+  // The drawing for which the application finds the fonts, and whose code page applies: while an xref is loaded, that
+  // is also for its styles in the host drawing the drawing of the xref.
+  KvDbDatabase* fontDrawing() const;
+
   // --- the typeface, which files store in the extended data of "ACAD"
   static void fontToXData(KvDbTextStyleTableRecord* record);
   void fontFromXData(const KvResBuf* list);

@@ -12,27 +12,19 @@
 #include <algorithm>
 #include <limits>
 
-namespace {
-bool savesDependentRecords(const KvDbFiler* filer) { return filer->database() && filer->database()->getVISRETAIN(); }
-} // namespace
-
 // --- DWG
 
-KvDbObjectId KvDbSymbolTableImpl::idForFile(const KvDbObjectId& id, bool) const {
+KvDbObjectId KvDbSymbolTableImpl::idForFile(const KvDbObjectId& id) const {
   const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
-  return record.isNull() || record->isDependent() || record->database() != database() ? KvDbObjectId() : id;
-}
-
-KvDbObjectId KvDbSymbolTableImpl::ownRecord(const KvDbObjectId& id) const {
-  return !id.isErased() && id.originalDatabase() == database() ? id : KvDbObjectId();
+  return record.isNull() || record->database() != database() ? KvDbObjectId() : id;
 }
 
 void KvDbSymbolTable::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   const Impl* impl = implOf<Impl>(this);
-  const bool isFile = filer->isFile(), visretain = isFile && savesDependentRecords(filer);
+  const bool isFile = filer->isFile();
   filer->wrInt32(static_cast<KvInt32>(impl->m_items.size()));
-  for (const KvDbObjectId& id : impl->m_items) filer->wrSoftOwnershipId(isFile ? impl->idForFile(id, visretain) : id);
+  for (const KvDbObjectId& id : impl->m_items) filer->wrSoftOwnershipId(isFile ? impl->idForFile(id) : id);
   if (filer->filerType() == KvDbFiler::kPageFiler) filer->wrBool(impl->m_hasRenamed);
 }
 
@@ -50,13 +42,6 @@ KvResult KvDbSymbolTable::dwgInFields(KvDbDwgFiler* filer) {
 
 // --- DXF: header
 
-int KvDbSymbolTableImpl::countRecords(bool countDependent) const {
-  return static_cast<int>(std::count_if(m_items.begin(), m_items.end(), [&](const KvDbObjectId& id) {
-    const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
-    return !record.isNull() && record->database() == database() && (countDependent || !record->isDependent());
-  }));
-}
-
 namespace {
 KvInt16 countField(size_t n) { return static_cast<KvInt16>(std::min<size_t>(n, std::numeric_limits<KvInt16>::max())); }
 } // namespace
@@ -66,9 +51,9 @@ void KvDbSymbolTable::dxfOutFields(KvDbDxfFiler* filer) const {
   filer->wrName(2, impl->dxfTableName());
   KvDbObject::dxfOutFields(filer);
   filer->wrSubclassMarker(desc()->name());
-  const bool isFile = filer->isFile();
-  filer->wrInt16(70, countField(isFile ? static_cast<size_t>(impl->countRecords(savesDependentRecords(filer)))
-                                       : impl->m_items.size()));
+  const auto isSaved = [&](const KvDbObjectId& id) { return !filer->isFile() || !impl->idForFile(id).isNull(); };
+  filer->wrInt16(70,
+                 countField(static_cast<size_t>(std::count_if(impl->m_items.begin(), impl->m_items.end(), isSaved))));
 }
 
 void KvDbSymbolTable::dxfOutFields_R12(KvDbDxfFiler* filer) const {
@@ -96,10 +81,9 @@ KvResult KvDbSymbolTable::dxfInFields_R12(KvDbDxfFiler* filer) {
 void KvDbSymbolTable::dxfOut(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOut(filer);
   if (!filer->isFile()) return;
-  const bool visretain = savesDependentRecords(filer);
   for (const KvDbObjectId& id : ids()) {
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
-    if (record.isNull() || record->database() != database() || (!visretain && record->isDependent())) continue;
+    if (record.isNull() || record->database() != database()) continue;
     if (implOf<Impl>(this)->isValidRecordClass(record->isA())) record->dxfOut(filer); // else the file is damaged
   }
   filer->wrString(0, L"ENDTAB");
@@ -145,10 +129,9 @@ bool KvDbSymbolTable::atEndOfTable(KvDbDxfFiler* filer) {
 
 KvResult KvDbSymbolTable::dxfIn(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbObject::dxfIn(filer); failed != eOk) return failed;
-  const bool keepsAll = !filer->isFile() || savesDependentRecords(filer);
   while (!atEndOfTable(filer)) {
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(filer->controller()->loadObjectAt(0));
-    if (!record.isNull() && (keepsAll || !record->isDependent())) addRead(this, record, filer);
+    if (!record.isNull()) addRead(this, record, filer);
   }
   return eOk;
 }

@@ -290,5 +290,5 @@ bool KvDbSymbolTableImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) const 
 void KvDbSymbolTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectImpl::decomposeForSave(table, type, version);
   // the table may grow
-  for (size_t i = 0; i < m_items.size(); ++i) kvdbConvertOwned(ownRecord(m_items[i]), type, version);
+  for (size_t i = 0; i < m_items.size(); ++i) kvdbConvertOwned(idForFile(m_items[i]), type, version);
 }

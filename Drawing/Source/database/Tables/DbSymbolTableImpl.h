@@ -17,7 +17,7 @@ public:
   virtual bool isValidRecordClass(const KvRxClass* cls) const;
   virtual bool needNameUnicity(const KvDbSymbolTableRecord*) const { return true; } // whether the name must be unique
   // Returns the id that a file contains for this record in the list of records; null if the record is not saved.
-  virtual KvDbObjectId idForFile(const KvDbObjectId& id, bool visretain) const;
+  KvDbObjectId idForFile(const KvDbObjectId& id) const;
 
   // --- positions. A record keeps its position while the table is in memory. A removed record leaves a null id.
   const std::vector<KvDbObjectId>& items() const { return m_items; }
@@ -58,8 +58,6 @@ public:
   static void moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id); // swaps it with the first record
   void replaceItem(size_t position, const KvDbObjectId& id);               // without undo
   void dropRemovedEnd(); // forgets the last positions if nothing can restore their records
-  // Counts records of this drawing that are not erased. `countDependent` includes those of xrefs.
-  int countRecords(bool countDependent) const;
   void forgetIds() override {
     m_items.clear();
     needSorting();
@@ -75,8 +73,7 @@ public:
   void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override;
 
 protected:
-  KvDbObjectId ownRecord(const KvDbObjectId& id) const; // null if the record is erased or in another drawing
-  void dropErasedItems();                               // after loading; later records move up
+  void dropErasedItems(); // after loading; later records move up
 
 private:
   enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoRemoved = 1 };

@@ -23,8 +23,14 @@ void KvDbSymbolTableRecord::setName(const KvString& name) {
 
 int KvDbSymbolTableRecordImpl::verifyName(const KvString& name, bool allowLeadingAsterisk) const {
   if (name.isEmpty()) return -1;
-  const bool skipsFirst = allowLeadingAsterisk && name[0] == L'*' && name.getLength() > 1;
-  return kvdbFindInvalidCharacter(name, kExtendedNames, true, skipsFirst ? 1 : 0);
+  const auto isAllowedAsterisk = [&](int position) {
+    return allowLeadingAsterisk && name[position] == L'*' && position + 1 < name.getLength();
+  };
+  const int wrong = kvdbFindInvalidCharacter(name, kExtendedNames, true, isAllowedAsterisk(0) ? 1 : 0);
+  // a record of an xref keeps its own name after the bar, as in "Site|*Lights"
+  return wrong > 1 && name.find(L'|') == wrong - 1 && isAllowedAsterisk(wrong)
+             ? kvdbFindInvalidCharacter(name, kExtendedNames, true, wrong + 1)
+             : wrong;
 }
 
 void KvDbSymbolTableRecordImpl::setName(const KvString& name) {

@@ -31,10 +31,9 @@ public:
   static void setXrefResolved(KvDbSymbolTableRecord* record, bool resolved);
   virtual void setXrefBlockId(const KvDbObjectId& block, KvDbSymbolTableRecord* record);
   void setDependence(const KvDbObjectId& block); // sets a loaded xref, or none if null; no undo, no notification
-  // What happens to a copy for the host drawing if the name is in use there.
-  virtual KvDb::DuplicateRecordCloning mergeRule(const KvDbIdMapping& idMap) const {
-    return idMap.duplicateRecordCloning();
-  }
+  // What happens if the host drawing has the record from an earlier load: the definition in the file of the xref
+  // replaces it.
+  virtual KvDb::DuplicateRecordCloning mergeRule(const KvDbIdMapping&) const { return KvDb::kDrcReplace; }
   // --- call these after reading a DXF file, which only contains the flag and the name "block|record"
   virtual void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable); // finds the block of a dependent record
   void verifyXrefDepFlagFromDXF(); // clears the flag if the name has another form

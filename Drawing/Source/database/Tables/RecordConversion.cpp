@@ -111,10 +111,7 @@ void KvDbSymbolTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveTyp
   if (baseName().find(L'\\') >= 0) restoreBaseName(KvCharMapper::convertCIFcoding(baseName()));
   if (isDependentOnXref()) {
     setXrefResolved(false);
-    if (m_xrefBlockId.isNull() && m_Name.find(L'|', 1) < 0)
-      setDependentOnXref(false);
-    else if (!database()->getVISRETAIN() && object->erase() == eOk) // it is restored when the xref is loaded
-      return;
+    if (m_xrefBlockId.isNull() && m_Name.find(L'|', 1) < 0) setDependentOnXref(false);
   }
   KvDbObjectImpl::composeForLoad(object, type, version, auditInfo);
   restoreLongName();

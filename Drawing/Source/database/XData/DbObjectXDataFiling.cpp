@@ -220,17 +220,16 @@ void KvDbObjectImpl::dwgInXDataChain(KvDbDwgFiler* filer) {
   }
 }
 
-void KvDbObjectImpl::addXDataReferences(KvDbDwgFiler* filer) const {
+void KvDbObjectImpl::addXDataReferences(KvDbDwgFiler* filer, bool forPurge) const {
   if (!m_pXData || !isDBRO()) return;
-  const bool isPurge = filer->filerType() == KvDbFiler::kPurgeFiler;
   KvDbXData::Item item;
   for (KvUInt32 pos = m_pXData->firstItemPos(); m_pXData->nextItem(pos, item);) {
-    if (!isPurge)
+    if (!forPurge)
       filer->addReference(item.getAppId(appDatabase()), KvDb::kHardPointerRef);
     else if (!keepsByXData(item.getAppName()))
       continue;
     for (KvXDataIteratorPtr it = m_pXData->entries(item); it->isReadable(); it->next())
-      if (it->curRestype() == 1003 || (isPurge && it->curRestype() == 1005))
+      if (it->curRestype() == 1003 || (forPurge && it->curRestype() == 1005))
         if (const KvDbObjectId id = database()->getKvDbObjectId(it->getHandle()); !id.isNull())
           filer->addReference(id, KvDb::kHardPointerRef);
   }

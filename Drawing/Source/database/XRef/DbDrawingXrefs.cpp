@@ -148,3 +148,9 @@ KvDbObjectId KvDbDrawingXrefs::deadendXrefBlock() {
   block->setName(L"*U");
   return m_deadendId = KvDbSymbolTablePtr(drawing()->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(block);
 }
+
+void KvDbDrawingXrefs::eraseUnusedDeadend() {
+  if (m_deadendId.isErased()) return;
+  const KvDbBlockTableRecordPtr block = m_deadendId.safeOpenObject(KvDb::kForWrite);
+  if (!KvDbBlockTableRecordImpl::hasReferenceIds(block)) (void)block->erase(); // an overrule may refuse this
+}

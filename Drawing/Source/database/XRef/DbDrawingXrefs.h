@@ -72,6 +72,7 @@ public:
   void propagateRenderingMode();
 
   KvDbObjectId deadendXrefBlock(); // replaces nested xrefs that are not followed; created if it is missing
+  void eraseUnusedDeadend();       // for the duration of a save, since loading creates it again
   KvDbObjectId longTransactionId;  // while it exists, xrefs cannot be changed
   // Whether the flags kRefersToNoXref are valid. Undo may make records dependent again.
   bool areUserMarksValid = true;

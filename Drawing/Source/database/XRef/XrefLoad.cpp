@@ -174,7 +174,7 @@ private:
     if (block->xrefDatabase()) throw KvError(eNotApplicable); // a reactor has already loaded it
     kvdbMergeXref(idMap, block, kvdbAnnounceAndTranslate);
     kvdbSetXrefDatabase(block, idMap.origDb());
-    if (m_pHost->getVISRETAIN()) eraseStaleXrefDependents(m_pHost, block->objectId());
+    eraseStaleXrefDependents(m_pHost, block->objectId());
     refreshXrefLayerProperties(idMap.origDb(), m_pHost);
   }
 

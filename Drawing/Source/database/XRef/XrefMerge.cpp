@@ -38,8 +38,9 @@ constexpr IdGetter kSeeded[] = {&KvDbDatabase::getLayerTableId,
                                 &KvDbDatabase::getViewportTableId,
                                 &KvDbDatabase::getUCSTableId,
                                 &KvDbDatabase::getNamedObjectsDictionaryId};
-constexpr IdGetter kLendingTables[] = {&KvDbDatabase::getBlockTableId, &KvDbDatabase::getTextStyleTableId,
-                                       &KvDbDatabase::getDimStyleTableId, &KvDbDatabase::getLinetypeTableId};
+// Objects of the host drawing may refer to their records.
+constexpr IdGetter kCopiedTables[] = {&KvDbDatabase::getLayerTableId, &KvDbDatabase::getDimStyleTableId,
+                                      &KvDbDatabase::getLinetypeTableId, &KvDbDatabase::getTextStyleTableId};
 
 class XrefMerge {
 public:
@@ -56,24 +57,23 @@ public:
     pairDictionaries(&KvDbDatabase::getScaleListDictionaryId, false);
     cloneXrefRegApps();
     cloneEntries(&KvDbDatabase::getMaterialDictionaryId);
-    forEachUnmapped(&KvDbDatabase::getLayerTableId, [this](const KvDbSymbolTableRecord* layer) {
-      if (!layer->isDependent()) kvdbWblockCloneDependency(layer->objectId(), m_idMap);
-    });
-    kvdbCloneLinetypesOfLayerStates(m_idMap);
+    for (const IdGetter getTable : kCopiedTables)
+      forEachUnmapped(getTable, [this](const KvDbSymbolTableRecord* record) {
+        if (!record->isDependent() && !kvdbIsShapeFileStyle(record))
+          kvdbWblockCloneDependency(record->objectId(), m_idMap);
+      });
     cloneEntries(&KvDbDatabase::getScaleListDictionaryId);
   }
 
-  // Records that no copied object needs are not copied, but added to the tables of the host drawing. Dependent records
-  // are added with their own xref.
+  // Blocks that no copied object needs are not copied, but listed in the host drawing. Dependent blocks are listed with
+  // their own xref.
   void moveUnclonedToHostDrawing() {
-    for (const IdGetter getTable : kLendingTables) {
-      const KvDbSymbolTablePtr table = (m_pHost->*getTable)().openObject(KvDb::kForWrite);
-      if (table.isNull()) continue;
-      forEachUnmapped(getTable, [&](const KvDbSymbolTableRecord* record) {
-        if (!record->isDependent() && !record->getName().isEmpty() && !kvdbIsShapeFileStyle(record) && !isSpace(record))
-          moveToHostDrawing(record, table);
-      });
-    }
+    const KvDbSymbolTablePtr table = m_pHost->getBlockTableId().safeOpenObject(KvDb::kForWrite);
+    forEachUnmapped(&KvDbDatabase::getBlockTableId, [&](const KvDbSymbolTableRecord* record) {
+      const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(record);
+      if (!block.isNull() && !block->isDependent() && !block->getName().isEmpty() && !isSpace(block))
+        moveToHostDrawing(block, table);
+    });
   }
 
   // The application may find other font files for a drawing that is an xref now.
@@ -163,28 +163,26 @@ private:
       for (const KvDbDictionaryIterator& entry : *own) kvdbWblockCloneDependency(entry.objectId(), m_idMap);
   }
 
-  static bool isSpace(const KvDbSymbolTableRecord* record) {
-    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(record);
-    return !block.isNull() && (block->isLayout() || isPaperSpaceName(block->getName()) ||
-                               block->objectId() == block->database()->getModelSpaceId());
+  static bool isSpace(const KvDbBlockTableRecord* block) {
+    return block->isLayout() || isPaperSpaceName(block->getName()) ||
+           block->objectId() == block->database()->getModelSpaceId();
   }
 
   // KvDbSymbolTable::add would throw for records of another drawing.
-  void moveToHostDrawing(const KvDbSymbolTableRecord* record, KvDbSymbolTable* table) {
+  void moveToHostDrawing(const KvDbBlockTableRecord* block, KvDbSymbolTable* table) {
     KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
-    if (!impl->isValidRecordClass(record->isA())) return;
-    KvXrefLink::Place abroad{table->objectId(), KvDbSymUtil::getSymbolName(m_block) + L"|" + record->getName(), {}};
+    KvXrefLink::Place abroad{table->objectId(), KvDbSymUtil::getSymbolName(m_block) + L"|" + block->getName(), {}};
     abroad.baseName = abroad.name;
-    if (record->isKindOf(KvDbBlockTableRecord::desc()) && isStarName(record->getName())) {
-      abroad.baseName = record->getName().left(2) + L"|REF";
+    if (isStarName(block->getName())) {
+      abroad.baseName = block->getName().left(2) + L"|REF";
       abroad.name =
           implOf<KvDbBlockTableImpl>(table)->numberedName(abroad.baseName, impl->items().size(), KvDbObjectId());
     } else if (const KvDbObjectId rival = table->getAt(abroad.name); !rival.isNull()) {
-      if (!kvdbIsOfOtherXref(rival, m_block)) kvdbAssignCounterpart(m_idMap, record->objectId(), rival);
+      if (!kvdbIsOfOtherXref(rival, m_block)) kvdbAssignCounterpart(m_idMap, block->objectId(), rival);
       return;
     }
-    KvDbDrawingXrefs::of(m_pReference).moveToHostDrawing(record->objectId(), abroad);
-    impl->append(table, record->objectId());
+    KvDbDrawingXrefs::of(m_pReference).moveToHostDrawing(block->objectId(), abroad);
+    impl->append(table, block->objectId());
   }
 
   KvDbIdMapping& m_idMap;
@@ -226,9 +224,8 @@ void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*tra
 
 namespace {
 
-void kvdbForgetXrefTableEntries(const KvDbObjectId& tableId, const KvDbDatabase* reference) {
-  const KvDbSymbolTablePtr table = tableId.openObject(KvDb::kForWrite);
-  if (table.isNull()) return;
+void forgetXrefBlocks(const KvDbDatabase* host, const KvDbDatabase* reference) {
+  const KvDbSymbolTablePtr table = host->getBlockTableId().safeOpenObject(KvDb::kForWrite);
   KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
   for (size_t i = 0; i < impl->items().size(); ++i)
     if (impl->items()[i].originalDatabase() == reference)
@@ -258,7 +255,7 @@ void kvdbUnlinkXref(KvDbDatabase* reference, int code) {
   if (idMap.isNull()) return;
   KvDbDatabase* host = idMap->destDb();
   removeXrefBlockReferenceIds(*idMap);
-  for (const IdGetter getTable : kLendingTables) kvdbForgetXrefTableEntries((host->*getTable)(), reference);
+  forgetXrefBlocks(host, reference);
   kvdbWriteXrefLinkUndo(host, reference, code);
   own.setLink({own.link().blockId, nullptr, {}, own.link().bound});
 }

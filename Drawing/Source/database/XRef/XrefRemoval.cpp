@@ -85,14 +85,27 @@ void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& 
   for (const KvDbObjectId& id : going) kvThrowIfFailed(id.safeOpenObject(KvDb::kForWrite, true)->erase());
 }
 
+void kvdbEraseUnsavedXrefRecords(KvDbDatabase* host) {
+  KvDbDrawingXrefs::of(host).eraseUnusedDeadend();
+  if (host->getVISRETAIN()) return;
+  KvDbObjectIdArray records;
+  for (const KvDbObjectId& tableId : kvdbDependentTables(host))
+    if (const KvDbSymbolTablePtr table = tableId.openObject(); !table.isNull())
+      for (const KvDbSymbolTableRecordPtr record : table->records())
+        if (!record.isNull() && record->database() == host && record->isDependent()) records.append(record->objectId());
+  for (const KvDbObjectId& id : kvdbUnneededDependentRecords(host, records))
+    (void)id.safeOpenObject(KvDb::kForWrite)->erase(); // an overrule may refuse this
+}
+
 namespace {
 
-void retireXrefDependentRecords(KvDbDatabase* host, const KvDbObjectId& block, bool erase) {
+void retireXrefDependentRecords(KvDbDatabase* host, const KvDbObjectId& block, bool erasesNeeded) {
   const KvDbObjectIdArray records = kvdbDependentRecords(host, block);
   for (const KvDbObjectId& id : records)
     if (KvDbSymbolTableRecordPtr(id.safeOpenObject())->isResolved())
       KvDbSymbolTableRecordImpl::setXrefResolved(KvDbSymbolTableRecordPtr(id.safeOpenObject(KvDb::kForWrite)), false);
-  if (erase) kvdbEraseXrefDependentRecords(host, records);
+  if (erasesNeeded || !host->getVISRETAIN())
+    kvdbEraseXrefDependentRecords(host, erasesNeeded ? records : kvdbUnneededDependentRecords(host, records));
 }
 
 void releaseDrawing(KvDbBlockTableRecord* block) {
@@ -194,7 +207,7 @@ void KvDbXRefMan::unload(KvDbBlockTableRecord* block) {
     kvdbXrefTransaction(host, late, [&] {
       if (block->xrefDatabase()) {
         releaseDrawing(block);
-        retireXrefDependentRecords(host, block->objectId(), !host->getVISRETAIN());
+        retireXrefDependentRecords(host, block->objectId(), false);
       }
       block->setIsUnloaded(true);
     });
@@ -213,11 +226,23 @@ void KvDbXRefMan::unloadAll(KvDbDatabase* host) {
   unload(kvdbXrefBlocks(host));
 }
 
+namespace {
+bool isEditing(const KvDbDatabase* host) { // false while undo or the end of the drawing removes blocks
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(host);
+  return !state->isRollingBack() && !state->isPerformingDbUndo() && !state->isDatabaseDestroying();
+}
+} // namespace
+
 void kvdbUnloadBeforeBlockIsReplaced(KvDbBlockTableRecord* block) {
-  if (!kvdbHasOwnXrefDatabase(block)) return;
-  const KvDbDatabaseState* host = KvDbDatabaseState::getImpl(block->database());
-  if (!host->isRollingBack() && !host->isPerformingDbUndo() && !host->isDatabaseDestroying())
-    KvDbXRefMan::unload(block);
+  if (kvdbHasOwnXrefDatabase(block) && isEditing(block->database())) KvDbXRefMan::unload(block);
+}
+
+void kvdbRemoveXrefOfBlock(KvDbBlockTableRecord* block) {
+  if (!block->isFromExternalReference() || !block->isDBRO() || !isEditing(block->database())) return;
+  kvdbUnloadBeforeBlockIsReplaced(block);
+  const KvDbObjectIdArray records = kvdbDependentRecords(block->database(), block->objectId());
+  if (!records.isEmpty())
+    kvdbXrefTransaction(block->database(), [&] { kvdbEraseXrefDependentRecords(block->database(), records); });
 }
 
 // --- detaching

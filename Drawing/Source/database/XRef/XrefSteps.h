@@ -36,6 +36,11 @@ void kvdbWithOwnXrefSymbols(KvDbDatabase* source, KvDbDatabase* destination, con
 // The loaded drawing must have been unlinked.
 void kvdbRepointUsersOfDrawing(KvDbDatabase* host, const KvDbDatabase* reference, KvDbIdMapping* successors);
 void kvdbRepointUsersOfRecords(KvDbDatabase* host, const KvDbObjectIdArray& records, KvDbIdMapping* successors);
+// Returns those of the records that neither objects nor variables of the host drawing need.
+KvDbObjectIdArray kvdbUnneededDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records);
+// Called for the duration of a save. Without VISRETAIN, files contain only the dependent records that the host drawing
+// needs.
+void kvdbEraseUnsavedXrefRecords(KvDbDatabase* host);
 // First replaces the records in other objects. A shape file that other linetypes need becomes part of the host drawing.
 // Records that cannot be erased are kept.
 void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records);
@@ -48,6 +53,9 @@ bool kvdbIsShapeFileStyle(const KvDbObject* record);
 // Call this before a block loses its id or is deleted, except by undo. Unloads its drawing if it has one, and throws
 // the same errors as KvDbXRefMan::unload.
 void kvdbUnloadBeforeBlockIsReplaced(KvDbBlockTableRecord* block);
+// Call this before the block of an xref is erased or becomes an ordinary one. The same, and also erases the records of
+// the xref. Does nothing for other blocks.
+void kvdbRemoveXrefOfBlock(KvDbBlockTableRecord* block);
 KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host); // not erased, in the order of the table
 // The tables whose records may depend on xrefs. Each precedes the tables to which its records refer.
 KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database);

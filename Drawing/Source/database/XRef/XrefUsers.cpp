@@ -13,6 +13,7 @@
 #include <type_traits>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 namespace {
 
@@ -61,22 +62,30 @@ void repointVariables(const RemovedXrefObjects& departure) {
 
 // Writes each object of the host drawing to this filer once. An object that does not refer to any xref gets a flag, and
 // is skipped until it changes.
-class XrefUserFinder : public KvStaticRxObject<KvIdFiler> {
+class XrefUserScan : public KvStaticRxObject<KvIdFiler> {
 public:
-  explicit XrefUserFinder(const RemovedXrefObjects& departure) : m_departure(departure) {}
+  KvDbDatabase* database() const override { return m_pHost; }
 
-  KvDbObjectIdArray findUsers() {
-    KvDbObjectIdArray users;
-    bool& areMarksValid = KvDbDrawingXrefs::of(database()).areUserMarksValid;
-    for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
+protected:
+  explicit XrefUserScan(KvDbDatabase* host) : m_pHost(host) {}
+
+  void scan() {
+    bool& areMarksValid = KvDbDrawingXrefs::of(m_pHost).areUserMarksValid;
+    for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(m_pHost)->handleTree()); !it.done(); it.next()) {
       const KvDbObjectId id = it.getCurrentObjectId();
-      if (!(areMarksValid && isMarked(id)) && isUser(id)) users.append(id);
+      if (!(areMarksValid && isMarked(id))) examine(id);
     }
     areMarksValid = true;
-    return users;
   }
 
-  KvDbDatabase* database() const override { return m_departure.host; }
+  // Called for each reference to another drawing, and for each hard pointer to a dependent record of the host drawing.
+  virtual void visit(const KvDbObjectId& user, const KvDbObjectId& id) = 0;
+  virtual bool isOfXref(const KvDbObjectId& id) { // for records of the host drawing
+    const auto [known, isNew] = m_dependence.try_emplace(id, false);
+    if (const auto record = KvDbSymbolTableRecord::cast(isNew ? id.openObject() : nullptr); !record.isNull())
+      known->second = record->isDependent();
+    return known->second;
+  }
 
 private:
   static bool isMarked(const KvDbObjectId& id) { // the flag is not removed before a changed object is closed
@@ -87,40 +96,95 @@ private:
 
   // Tables and blocks are skipped: their lists contain records and block references of the xref, which unlinking
   // removes.
-  bool isUser(const KvDbObjectId& id) {
+  void examine(const KvDbObjectId& id) {
     KvDbObjectPtr object;
     if (!id.isValid() || id->flags(kObjectLeftOnDisk | kDatabaseStub) ||
         id.openOwnObject(object, KvDb::kForRead, true) != eOk || object->isKvDbObjectIdsInFlux())
-      return false;
-    m_namesAny = m_namesLeaving = false;
-    m_staysAlive = !id.isErased() && !m_departure.leaves(id);
+      return;
+    m_user = id;
+    m_refersToXref = false;
     if (!object->isKindOf(KvDbSymbolTable::desc()) && !object->isKindOf(KvDbBlockTableRecord::desc()))
       object->dwgOutFields(this);
-    id->setFlags(m_namesAny ? 0u : KvUInt32(kRefersToNoXref), kRefersToNoXref);
-    return m_namesLeaving;
+    KvDbSystemInternals::getImpl(object)->addXDataReferences(this, true);
+    id->setFlags(m_refersToXref ? 0u : KvUInt32(kRefersToNoXref), kRefersToNoXref);
   }
 
-  bool isDependent(const KvDbObjectId& id) {
-    const auto [known, isNew] = m_dependence.try_emplace(id, false);
-    if (const auto record = KvDbSymbolTableRecord::cast(isNew ? id.openObject() : nullptr); !record.isNull())
-      known->second = record->isDependent();
-    return known->second;
-  }
-
+  void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override { wrId(kind, id); }
   void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
-    if (id.isNull()) return;
-    if (id.originalDatabase() != database()) {
-      m_namesAny = true;
-      m_namesLeaving |= m_departure.isOfReference(id);
-    } else if (kind == KvDb::kHardPointerRef && (m_departure.leaves(id) || isDependent(id))) {
-      m_namesAny = true;
-      m_namesLeaving |= m_staysAlive && m_departure.leaves(id);
-    }
+    if (id.isNull() || (id.originalDatabase() == m_pHost && (kind != KvDb::kHardPointerRef || !isOfXref(id)))) return;
+    m_refersToXref = true;
+    visit(m_user, id);
+  }
+
+  KvDbDatabase* const m_pHost;
+  std::unordered_map<KvDbStub*, bool> m_dependence;
+  KvDbObjectId m_user;
+  bool m_refersToXref = false;
+};
+
+class XrefUserFinder : public XrefUserScan {
+public:
+  explicit XrefUserFinder(const RemovedXrefObjects& departure) : XrefUserScan(departure.host), m_departure(departure) {}
+  KvDbObjectIdArray findUsers() {
+    scan();
+    return std::move(m_users);
+  }
+
+private:
+  bool isOfXref(const KvDbObjectId& id) override { return m_departure.leaves(id) || XrefUserScan::isOfXref(id); }
+  void visit(const KvDbObjectId& user, const KvDbObjectId& id) override {
+    const bool isFound = m_departure.isOfReference(id) ||
+                         (m_departure.records.contains(id) && !user.isErased() && !m_departure.leaves(user));
+    if (isFound && (m_users.isEmpty() || m_users.last() != user)) m_users.append(user);
   }
 
   const RemovedXrefObjects& m_departure;
-  std::unordered_map<KvDbStub*, bool> m_dependence;
-  bool m_namesAny = false, m_namesLeaving = false, m_staysAlive = false;
+  KvDbObjectIdArray m_users;
+};
+
+// Finds the dependent records that the host drawing itself needs. A record that only another dependent record needs is
+// needed if that one is.
+class NeededDependentRecords : public XrefUserScan {
+public:
+  explicit NeededDependentRecords(KvDbDatabase* host) : XrefUserScan(host) {
+    scan();
+    m_isHeader = true;
+    host->dwgOutFields(this);
+    while (!m_waiting.empty()) {
+      const auto [first, last] = m_needsOfRecords.equal_range(m_waiting.back());
+      m_waiting.pop_back();
+      for (auto need = first; need != last; ++need) add(need->second);
+    }
+  }
+  bool contains(const KvDbObjectId& id) const { return m_needed.contains(id); }
+
+private:
+  void add(KvDbStub* id) {
+    if (m_needed.insert(id).second) m_waiting.push_back(id);
+  }
+
+  void visit(const KvDbObjectId& user, const KvDbObjectId& given) override {
+    KvDbObjectId id = given;
+    id.convertToRedirectedId();
+    if (id.originalDatabase() != database()) return;
+    if (m_isHeader) return add(id);
+    if (user->isObjectEffectivelyErased()) return;
+    const KvDbObjectId record = recordAround(user);
+    record.isNull() ? add(id) : void(m_needsOfRecords.emplace(record, id));
+  }
+
+  // The dependent record to which the object belongs, such as the block of an arrowhead; null if there is none.
+  KvDbObjectId recordAround(KvDbObjectId id) {
+    constexpr int kDeepest = 100; // ownership in damaged files can be cyclic
+    for (int level = 0; level < kDeepest && !id.isNull(); ++level, id = id->ownerId())
+      if (isOfXref(id)) return id;
+    return KvDbObjectId();
+  }
+
+  bool m_isHeader = false;
+  std::unordered_set<KvDbStub*> m_needed;
+  std::unordered_multimap<KvDbStub*, KvDbStub*> m_needsOfRecords;
+  std::vector<KvDbStub*> m_waiting;
 };
 
 class XrefRepointer : public KvStaticRxObject<KvDbXlateFilerImpl> {
@@ -159,6 +223,15 @@ void repointUsers(const RemovedXrefObjects& departure) {
 }
 
 } // namespace
+
+KvDbObjectIdArray kvdbUnneededDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records) {
+  KvDbObjectIdArray unneeded;
+  if (records.isEmpty()) return unneeded;
+  const NeededDependentRecords needed(host);
+  for (const KvDbObjectId& id : records)
+    if (!needed.contains(id)) unneeded.append(id);
+  return unneeded;
+}
 
 void kvdbRepointUsersOfDrawing(KvDbDatabase* host, const KvDbDatabase* reference, KvDbIdMapping* successors) {
   repointUsers({host, reference, {}, successors});

@@ -1,0 +1,88 @@
+// Drawings of other programs as xrefs, with objects of the host drawing on all their layers, linetypes and styles.
+#include "RealDrawings.h"
+
+#include "DbBlockReference.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "DbDatabase.h"
+#include "DbDimStyleTable.h"
+#include "DbSymUtl.h"
+#include "DbSymbolTable.h"
+#include "DbText.h"
+#include "DbTextStyleTableRecord.h"
+#include "DbXrecord.h"
+#include "ResBuf.h"
+#include "XRefMan.h"
+
+namespace {
+
+template<class Use> void forEachDependentRecord(const KvDbObjectId& tableId, Use use) {
+  const KvDbSymbolTablePtr table = tableId.safeOpenObject();
+  for (const KvDbSymbolTableRecordPtr record : table->records())
+    if (record->isDependent() && record->getName().find(L'|') > 0) use(record->objectId());
+}
+
+void useEverything(const KvDbDatabase* plan) {
+  const KvDbBlockTableRecordPtr model = plan->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
+  const auto newText = [&] {
+    const KvDbTextPtr text = KvDbText::createObject();
+    model->appendKvDbEntity(text);
+    return text;
+  };
+  forEachDependentRecord(plan->getLayerTableId(), [&](const KvDbObjectId& id) { (void)newText()->setLayer(id); });
+  forEachDependentRecord(plan->getLinetypeTableId(), [&](const KvDbObjectId& id) { (void)newText()->setLinetype(id); });
+  forEachDependentRecord(plan->getTextStyleTableId(), [&](const KvDbObjectId& id) {
+    if (!KvDbTextStyleTableRecordPtr(id.safeOpenObject())->isShapeFile()) newText()->setTextStyle(id);
+  });
+  forEachDependentRecord(plan->getDimStyleTableId(), [&](const KvDbObjectId& id) {
+    const KvResBufPtr item = KvResBuf::newRb(340);
+    item->setObjectId(id);
+    EXPECT_EQ(newText()->createXrecord(L"USE")->setFromRbChain(item), eOk);
+  });
+}
+
+std::string used(const KvDbDatabase* plan) {
+  std::string names;
+  const KvDbBlockTableRecordPtr model = plan->getModelSpaceId().safeOpenObject();
+  for (const KvDbEntityPtr entity : model->entities()) {
+    const KvDbTextPtr text = KvDbText::cast(entity);
+    if (text.isNull()) continue;
+    const KvDbXrecordPtr data = KvDbXrecord::open(text, L"USE", KvDb::kForRead);
+    for (const KvDbObjectId& id : {text->layerId(), text->linetypeId(), text->textStyle(),
+                                   data.isNull() ? KvDbObjectId() : data->rbChain()->getObjectId(plan)})
+      names += (id.isErased() ? "-" : KvDbSymUtil::getSymbolName(id).toUtf8()) + " ";
+    names += "\n";
+  }
+  return names;
+}
+
+} // namespace
+
+TEST_F(RealDrawings, giveTheHostRecordsThatStay) {
+  std::vector<RealDrawing> drawings = all(".dwg");
+  for (const RealDrawing& drawing : all(".dxf")) drawings.push_back(drawing);
+  for (const RealDrawing& drawing : drawings) {
+    SCOPED_TRACE(drawing.name);
+    const KvDbDatabasePtr plan = services.createDatabase();
+    const KvDbBlockTableRecordPtr site =
+        KvDbXRefManExt::addNewXRefDefBlock(plan, drawing.path.wstring().c_str(), L"Site");
+    const KvDbBlockReferencePtr insert = KvDbBlockReference::createObject();
+    insert->setBlockTableRecord(site->objectId());
+    KvDbBlockTableRecordPtr(plan->getModelSpaceId().safeOpenObject(KvDb::kForWrite))->appendKvDbEntity(insert);
+    ASSERT_EQ(KvDbXRefMan::load(site), eOk);
+    useEverything(plan);
+    const std::string before = used(plan);
+    for (const bool retains : {true, false})
+      for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+        plan->setVISRETAIN(retains);
+        const KvDbDatabasePtr read = throughFile(plan, {type});
+        EXPECT_EQ(used(read), before) << type << retains;
+        EXPECT_EQ(KvDbXRefMan::load(read, L"Site"), eOk);
+        EXPECT_EQ(used(read), before) << type << retains << " and loaded";
+        KvDbAuditInfo audit;
+        read->auditDatabase(&audit);
+        for (const KvAuditInfo::Report& each : audit.reports())
+          if (each.isError)
+            ADD_FAILURE() << each.name.toUtf8() << " | " << each.value.toUtf8() << " | " << each.validation.toUtf8();
+      }
+  }
+}
