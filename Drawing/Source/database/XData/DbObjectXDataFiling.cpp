@@ -321,7 +321,7 @@ void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
 
   KvBinaryData entries;
   const KvXDataIteratorPtr writer = kvdbNewXDataScratchIterator(&entries, false);
-  const bool mayPrecedeLayers = isFile && impl.getObject()->isKindOf(KvDbSymbolTableRecord::desc());
+  const bool mayPrecedeLayers = isFile && impl.isDBRO() && impl.getObject()->isKindOf(KvDbSymbolTableRecord::desc());
   std::vector<KvString> layers;
   while (!filer->atEndOfObject() && !filer->atExtendedData()) {
     if (mayPrecedeLayers) {
