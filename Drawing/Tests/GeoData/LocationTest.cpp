@@ -3,6 +3,7 @@
 #include "DbDictionary.h"
 #include "DbXrecord.h"
 #include "Files.h"
+#include "GeoData/DbGeoDataImpl.h"
 #include "RealDrawings.h"
 #include "RoundTrip.h"
 #include "TestGeoModule.h"
@@ -288,6 +289,7 @@ TEST_F(Located, readsTheOldFormOfOtherPrograms) {
   file.wrAngle(52, std::numbers::pi / 2);
   file.wrString(303, KvString(L'x', 250));
   file.wrString(301, L"end");
+  file.wrString(303, L" of it");
   file.wrPoint2d(12, {1, 1});
   file.wrPoint2d(13, {10, 50});
   file.wrInt32(98, 7); // before any face
@@ -299,9 +301,41 @@ TEST_F(Located, readsTheOldFormOfOtherPrograms) {
   EXPECT_EQ(location->referencePoint(), KvGePoint3d(10, 50, 7));
   EXPECT_EQ(location->verticalUnitScale(), 0.3048);
   EXPECT_EQ(location->northDirectionVector(), KvGeVector2d(1, 0));
-  EXPECT_EQ(location->coordinateSystem().getLength(), 253);
+  EXPECT_EQ(location->coordinateSystem().getLength(), 259);
   EXPECT_EQ(location->scaleFactor(), 0.5);
   EXPECT_EQ(location->numMeshPoints(), 1);
+}
+
+TEST_F(Located, isKeptUnreadInAnUnknownVersion) {
+  const KvDbGeoDataPtr location = locate(database);
+  const auto unreadIn = [](const KvDbDatabase* drawing) -> auto& {
+    return implOf<KvDbGeoDataImpl>(locationOf(drawing))->m_unread;
+  };
+  fill(location);
+  std::string text = fileOf(database, {KvDb::kDxf});
+  const size_t start = text.find("AcDbGeoData", text.rfind("GEODATA"));
+  text.replace(text.find('3', start), 1, "9");
+  const KvDbDatabasePtr read = services.readFile(streamOf(text).get());
+  ASSERT_TRUE(unreadIn(read));
+  const std::string again = fileOf(read, {KvDb::kDxf});
+  const auto groups = [](const std::string& file) {
+    const size_t from = file.rfind("AcDbGeoData");
+    return file.substr(from, file.find("\r\n  0\r\n", from) - from);
+  };
+  EXPECT_EQ(groups(again), groups(text));
+
+  auto& unread = implOf<KvDbGeoDataImpl>(location)->m_unread.emplace();
+  unread.recordVersion = 9;
+  unread.data.data.setBitSize(13);
+  unread.data.data.asArrayPtr()[0] = 0xA5;
+  unread.data.ids.push_back({database->getModelSpaceId(), KvDb::kSoftPointerRef});
+  const KvDbDatabasePtr once = throughFile(database, {}), twice = throughFile(once, {});
+  for (const KvDbDatabase* drawing : {once.get(), twice.get()}) {
+    ASSERT_TRUE(unreadIn(drawing));
+    EXPECT_EQ(unreadIn(drawing)->recordVersion, 9);
+    EXPECT_EQ(unreadIn(drawing)->data.data.asArrayPtr()[0], 0xA5);
+    EXPECT_EQ(unreadIn(drawing)->data.ids[0].id, drawing->getModelSpaceId());
+  }
 }
 
 TEST_F(Located, isConvertedForOldVersions) {

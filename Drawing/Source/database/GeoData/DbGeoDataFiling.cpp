@@ -126,13 +126,28 @@ void readOld(KvDbDwgFiler* filer, Impl* impl) {
   fileEstimation(KvDwgFields::reader(filer), impl);
 }
 
+void writeUnread(KvDbDwgFiler* filer, const std::optional<Impl::Unread>& unread) {
+  filer->wrBool(unread.has_value());
+  if (!unread) return;
+  filer->wrInt32(unread->recordVersion);
+  kvdbDwgOutUnread(filer, unread->data);
+}
+void readUnread(KvDbDwgFiler* filer, std::optional<Impl::Unread>& unread) {
+  if (!filer->rdBool()) return;
+  unread.emplace().recordVersion = filer->rdInt32();
+  kvdbDwgInUnread(filer, unread->data);
+}
+
 } // namespace
 
 void KvDbGeoData::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   Impl* impl = implOf<Impl>(this);
-  const KvInt32 recordVersion = recordVersionFor(filer);
+  if (!filer->isFile()) writeUnread(filer, impl->m_unread);
+  const bool isUnread = filer->isFile() && impl->m_unread;
+  const KvInt32 recordVersion = isUnread ? impl->m_unread->recordVersion : recordVersionFor(filer);
   filer->wrInt32(recordVersion);
+  if (isUnread) return; // the writer of the file adds the rest
   filer->wrSoftPointerId(impl->m_blockTableRecordId);
   filer->wrInt16(impl->m_coordinateType);
   recordVersion == 1 ? writeOld(filer, impl) : fileNew(KvDwgFields::writer(filer), impl);
@@ -142,10 +157,15 @@ KvResult KvDbGeoData::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
   Impl* impl = implOf<Impl>(this);
   filer->dwgVersion(&impl->m_maintReleaseVer);
+  impl->m_unread.reset();
+  if (!filer->isFile()) readUnread(filer, impl->m_unread);
   const KvInt32 recordVersion = filer->rdInt32();
+  if (!isKnown(recordVersion)) { // the reader of the file adds the rest
+    impl->m_unread.emplace().recordVersion = recordVersion;
+    return eOk;
+  }
   impl->m_blockTableRecordId = filer->rdSoftPointerId();
   impl->m_coordinateType = filer->rdInt16();
-  if (!isKnown(recordVersion)) return eInvalidInput;
   recordVersion == 1 ? readOld(filer, impl) : fileNew(KvDwgFields::reader(filer), impl);
   if (!filer->isFile()) (void)impl->buildGeoTransformations(); // objects out of files are composed later
   return eOk;
@@ -258,8 +278,8 @@ private:
     case 70: return m_pImpl->m_coordinateType = m_pFiler->rdInt16(), true;
     case 10: return m_pFiler->rdPoint3d(m_pImpl->m_designPoint), true;
     case 210: return m_pFiler->rdVector3d(m_pImpl->m_upDirection), true;
-    case 303: return m_begun += m_pFiler->rdString(), true;
-    case 301: return m_pImpl->m_coordinateSystem = m_begun + m_pFiler->rdString(), true;
+    case 303: return (m_isOld && m_hasSystem ? m_pImpl->m_coordinateSystem : m_begun) += m_pFiler->rdString(), true;
+    case 301: return m_pImpl->m_coordinateSystem = m_begun + m_pFiler->rdString(), m_hasSystem = true;
     case 302: return m_pImpl->m_geoRSSTag = m_pFiler->rdString(), true;
     case 305: return m_pImpl->m_observationFrom = m_pFiler->rdString(), true;
     case 306: return m_pImpl->m_observationTo = m_pFiler->rdString(), true;
@@ -337,15 +357,21 @@ private:
   Impl* m_pImpl;
   const bool m_isOld;
   bool m_isInExtraBlock = false;
-  KvString m_begun; // the coordinate system, in several pieces
+  KvString m_begun; // the coordinate system, in several pieces. In the old version, more may follow.
+  bool m_hasSystem = false;
 };
 
 } // namespace
 
 void KvDbGeoData::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
-  const KvInt32 recordVersion = recordVersionFor(filer);
   filer->wrSubclassMarker(desc()->name());
+  if (const auto& unread = implOf<Impl>(this)->m_unread; unread && filer->isFile()) {
+    filer->wrInt32(90, unread->recordVersion);
+    for (const KvUnreadGroup& group : kvdbUnreadGroups(unread->data)) group.dxfOut(filer);
+    return;
+  }
+  const KvInt32 recordVersion = recordVersionFor(filer);
   filer->wrInt32(90, recordVersion);
   recordVersion == 1 ? writeOld(filer, reading<Impl>(this)) : writeNew(filer, reading<Impl>(this));
 }
@@ -358,7 +384,14 @@ KvResult KvDbGeoData::dxfInFields(KvDbDxfFiler* filer) {
   impl->m_mesh = {};
   if (filer->atEOF() || filer->nextItem() != 90) return eBadTypedData;
   const KvInt32 recordVersion = filer->rdInt32();
-  if (!isKnown(recordVersion)) return eInvalidInput;
+  impl->m_unread.reset();
+  if (!isKnown(recordVersion) && !filer->isFile()) return eInvalidInput;
+  if (!isKnown(recordVersion)) {
+    KvProxyStuff& data = impl->m_unread.emplace(Impl::Unread{recordVersion, {}}).data;
+    kvdbBeginUnreadGroups(filer, data);
+    while (!filer->atEOF()) kvdbKeepUnreadGroup(filer, filer->nextItem(), data);
+    return eOk;
+  }
   Reader(filer, impl, recordVersion == 1).read();
   return eOk;
 }

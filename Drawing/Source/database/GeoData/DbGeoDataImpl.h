@@ -1,6 +1,7 @@
 // KvDbGeoDataImpl: the data of a location, and the transformations that are derived from it. Only the data is filed.
 #pragma once
 
+#include "Classes/UnreadData.h"
 #include "DbGeoData.h"
 #include "GeoMesh.h"
 #include "Objects/DbObjectImpl.h"
@@ -19,6 +20,18 @@ public:
   void decomposeForSave(KvDbObject* location, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* location, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
+
+  KvProxyStuff* getProxyStuff() override { return m_unread ? &m_unread->data : nullptr; }
+  bool fitsFile(KvDb::SaveType type, KvDb::DwgVersion version) const override {
+    return !m_unread || kvdbUnreadFitsFile(m_unread->data, type, version);
+  }
+
+  // A record of an unknown version is kept as it is in the file.
+  struct Unread {
+    KvInt32 recordVersion = 0;
+    KvProxyStuff data;
+  };
+  std::optional<Unread> m_unread;
 
   KvDbObjectId m_blockTableRecordId;
   KvInt16 m_coordinateType = KvDbGeoData::kCoordTypUnknown;

@@ -77,6 +77,7 @@ void Impl::decomposeForSave(KvDbObject* location, KvDb::SaveType type, KvDb::Dwg
 void Impl::composeForLoad(KvDbObject* location, KvDb::SaveType type, KvDb::DwgVersion version,
                           KvDbAuditInfo* auditInfo) {
   KvDbObjectImpl::composeForLoad(location, type, version, auditInfo);
+  if (m_unread) return;
   if (loadGeoModule()) composeWithModule(static_cast<KvDbGeoData*>(location), version);
   (void)buildGeoTransformations(); // an unknown coordinate system has no transformers
 }
