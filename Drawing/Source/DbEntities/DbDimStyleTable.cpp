@@ -1,10 +1,12 @@
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "Files/IdsInFiles.h"
 #include "Styles/DbDimStyleTableRecordImpl.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "Variables/SysVarValidator.h"
 #include <algorithm>
 #include <cfloat>
+#include <functional>
 
 // --- table
 
@@ -14,23 +16,35 @@ public:
   bool isValidRecordClass(const KvRxClass* cls) const override {
     return cls && cls->isDerivedFrom(KvDbDimStyleTableRecord::desc());
   }
+
+  // DWG files contain a second list of styles after the first one. It is kept as it was read.
+  std::vector<KvDbObjectId> m_secondList;
 };
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbDimStyleTable, KvDbSymbolTable);
 
-// Files contain a second list of styles after the first one, without additional information.
-static bool hasSecondList(const KvDbFiler* filer) { return filer->isFile() && filer->dwgVersion() > KvDb::vAC14; }
+static bool hasSecondList(const KvDbFiler* filer) { return !filer->isFile() || filer->dwgVersion() > KvDb::vAC14; }
 
 void KvDbDimStyleTable::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTable::dwgOutFields(filer);
-  if (hasSecondList(filer)) filer->wrUInt8(0);
+  if (!hasSecondList(filer)) return;
+  std::vector<KvDbObjectId> styles = implOf<Impl>(this)->m_secondList;
+  const bool isFile = filer->isFile();
+  if (isFile) std::erase_if(styles, std::not_fn(kvdbIsInFile));
+  filer->wrUInt8(static_cast<KvUInt8>(styles.size()));
+  // In memory, they must not count as uses of the styles.
+  for (const KvDbObjectId& id : styles) isFile ? filer->wrHardPointerId(id) : filer->wrSoftPointerId(id);
 }
 
 KvResult KvDbDimStyleTable::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbSymbolTable::dwgInFields(filer); failed != eOk || !hasSecondList(filer))
     return failed;
+  std::vector<KvDbObjectId>& styles = implOf<Impl>(this)->m_secondList;
+  styles.clear();
   try {
-    for (int n = filer->rdUInt8(); n > 0; --n) filer->rdHardPointerId();
+    for (int n = filer->rdUInt8(); n > 0; --n)
+      if (const KvDbObjectId id = filer->isFile() ? filer->rdHardPointerId() : filer->rdSoftPointerId(); !id.isNull())
+        styles.push_back(id);
   } catch (const KvError&) { // files of some programs end before this list
   }
   return eOk;

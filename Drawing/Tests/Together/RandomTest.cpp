@@ -261,6 +261,11 @@ protected:
       if (each.isError)
         ADD_FAILURE() << each.name.toUtf8() << ": " << each.value.toUtf8() << " - " << each.defaultValue.toUtf8();
   }
+  void expectNoLostReferences() {
+    EXPECT_EQ(lostReferencesIn(disk.content), "") << "saved in place";
+    for (const KvDbWriteOptions& format : kFormats)
+      EXPECT_EQ(lostReferencesIn(fileOf(drawing, format)), "") << format.type << ", version " << format.version;
+  }
   void save() {
     if (upTo(4) == 0) { // the disk is full
       disk.failsAt = upTo(4);
@@ -294,10 +299,12 @@ protected:
     if (isNew) {
       EXPECT_TRUE(sameDrawings(drawing, saved, isNewInFile)) << "saved";
     }
-    EXPECT_EQ(lostReferencesIn(disk.content), "") << "saved in place";
-    for (const KvDbWriteOptions& format : kFormats)
-      EXPECT_EQ(lostReferencesIn(fileOf(drawing, format)), "") << format.type << ", version " << format.version;
+    expectNoLostReferences();
     EXPECT_TRUE(sameDrawings(*result, DrawingImage(drawing), isTimeOfChange)) << "changed by saving";
+    drawing->startUndoRecord();
+    for (const KvDbObjectId& used : {layers[1], layers[2], door}) (void)openAs(used)->erase(); // may be refused
+    drawing->save(&disk);
+    expectNoLostReferences();
     while (drawing->hasUndo()) drawing->undo();
     EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), isTrace)) << "undone";
   }
@@ -394,8 +401,6 @@ TEST_F(Together, endAlikeWhetherObjectsLeaveMemoryOrNot) {
     const std::string bytes = real.bytes();
     if (bytes.size() > kLargest) continue;
     const KvDbDatabasePtr read = readWithoutErrors(plain, bytes);
-    const auto root = openAs<KvDbDictionary>(read->getNamedObjectsDictionaryId());
-    if (root->has(L"AcDsDecomposeData")) (void)openAs(root->remove(L"AcDsDecomposeData"))->erase(); // as saving does
     const std::string file = fileOf(read, {KvDb::kDwg, read->originalFileVersion()});
     std::unique_ptr<DrawingImage> unpaged;
     for (const int type : {0, 1 + ++number % (KvDb::kUnload | KvDb::kPage)}) {

@@ -32,14 +32,6 @@ void completeBlocks(KvDbBlockTable* table, KvDb::DwgVersion version, KvDbAuditIn
   KvDbBlockTableImpl::separateBlocks(table, audit);
 }
 
-void dropDecomposeData(KvDbDatabase* database) {
-  constexpr KvChar kKey[] = L"AcDsDecomposeData";
-  const KvDbDictionaryPtr root = database->getNamedObjectsDictionaryId().safeOpenObject();
-  if (!root->has(kKey) || root->upgradeOpen() != eOk) return;
-  if (const KvDbObjectPtr data = root->remove(kKey).openObject(KvDb::kForWrite); !data.isNull())
-    (void)data->erase(); // it is no longer referenced
-}
-
 } // namespace
 
 void KvDbFilerController::closeInput() {
@@ -58,7 +50,6 @@ void KvDbFilerController::closeInput() {
                                               drawing->originalFileType() == KvDb::kDwg && getDwgVer() > KvDb::vAC12);
   state->setFilerController(nullptr);
   completeBlocks(table, getDwgVer(), getAuditInfo());
-  if (isPartiallyOpened()) dropDecomposeData(drawing);
   kvdbShortenRecomposeList(drawing);
   derived.reset();
   kvdbEraseScaleLayers(drawing);

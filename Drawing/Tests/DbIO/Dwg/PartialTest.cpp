@@ -61,10 +61,10 @@ TEST_F(DwgPartial, onlyWhatComposingHasLeftAloneIsTheSameOnDisk) {
   EXPECT_FALSE(isSame(lines[2]));
 }
 
-TEST_F(DwgPartial, savingDropsDecomposeDataWithoutAWarning) {
-  openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())
-      ->setAt(L"AcDsDecomposeData", KvDbXrecord::createObject());
-  fileOf(readPartially(file()), {});
+TEST_F(DwgPartial, savingKeepsDataOfOtherPrograms) {
+  const KvDbObjectId data = openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())
+                                ->setAt(L"AcDsDecomposeData", KvDbXrecord::createObject());
+  EXPECT_FALSE(in(throughFile(readPartially(file()), {}), data).isErased());
   EXPECT_TRUE(services.warnings.empty());
 }
 

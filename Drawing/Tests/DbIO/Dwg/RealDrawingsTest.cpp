@@ -138,9 +138,10 @@ const Difference kDifferences[] = {
     {"refers to objects that are left out or new",
      [](const Pair& p) { return p.haveSameFields() && p.haveSameReferences(); }},
     {"draw orders are sorted", [](const Pair& p) { return p.is("AcDbSortentsTable") && p.secondRefersToNoMore(); }},
-    {"tables have no empty entries, and the second list of dimension styles is not used",
+    {"tables have no empty entries",
      [](const Pair& p) {
-       return !p.first.isEntity && p.first.className.ends_with("Table") && p.secondRefersToNoMore();
+       const bool isTable = !p.first.isEntity && p.first.className.ends_with("Table");
+       return isTable && (p.is("AcDbDimStyleTable") ? p.haveSameReferences() : p.secondRefersToNoMore());
      }},
     {"the list of the references to a block is sorted and has no tables",
      [](const Pair& p) { return p.is("AcDbBlockTableRecord") && p.secondRefersToNoMore(); }},
