@@ -254,6 +254,10 @@ protected:
            (each.name.starts_with("AcDbBlockTableRecord(") && each.first.starts_with('(') &&
             each.second.starts_with('('));
   }
+  static bool isNewInDxf(const DrawingImage::Difference& each) {
+    const bool isTheirFormat = each.name.find("ContextData") != std::string::npos && each.value == "#5";
+    return isNewInFile(each) || isTheirFormat;
+  }
   void expectSound() {
     KvDbAuditInfo info;
     drawing->auditDatabase(&info);
@@ -298,6 +302,7 @@ protected:
     EXPECT_TRUE(sameDrawings(saved, written, isTimeOfChange)) << "saved in place and written anew";
     if (isNew) {
       EXPECT_TRUE(sameDrawings(drawing, saved, isNewInFile)) << "saved";
+      EXPECT_TRUE(sameDrawings(saved, throughFile(drawing, {KvDb::kDxf}), isNewInDxf)) << "DWG and DXF";
     }
     expectNoLostReferences();
     EXPECT_TRUE(sameDrawings(*result, DrawingImage(drawing), isTimeOfChange)) << "changed by saving";
