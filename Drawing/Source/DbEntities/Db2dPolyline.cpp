@@ -9,9 +9,10 @@ KV_DB_DEFINE_OBJECT(KvDb2dPolyline, KvDbPlanarEntity);
 // --- vertices
 
 KvDbObjectId KvDb2dPolyline::appendVertex(KvDb2dVertex* vertex) {
+  implOf<Impl>(this)->checkEntity(vertex);
+  assertWriteEnabled(false, false);
+  vertex->setPropertiesFrom(this); // throws if it is not open for write
   Impl* impl = writing<Impl>(this);
-  impl->checkEntity(vertex);
-  vertex->setPropertiesFrom(this);
   writing<KvDb2dVertexImpl>(vertex)->takeDefaultWidths(impl->m_startWidth, impl->m_endWidth);
   return impl->append(vertex);
 }

@@ -61,8 +61,9 @@ KV_DB_DEFINE_OBJECT(KvDbArc, KvDbPlanarEntity);
 
 KvGePoint3d KvDbArc::center() const { return reading<Impl>(this)->pointOnPlane(); }
 void KvDbArc::setCenter(const KvGePoint3d& center) {
+  validPoint(center);
   Impl* impl = writing<Impl>(this);
-  impl->m_center = impl->toPlane(validPoint(center));
+  impl->m_center = impl->toPlane(center);
 }
 double KvDbArc::radius() const { return reading<Impl>(this)->m_radius; }
 void KvDbArc::setRadius(double radius) { writing<Impl>(this)->m_radius = validSize(radius); }

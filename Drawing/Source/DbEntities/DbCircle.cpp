@@ -12,8 +12,9 @@ double KvDbCircle::radius() const { return reading<Impl>(this)->m_radius; }
 void KvDbCircle::setRadius(double radius) { writing<Impl>(this)->m_radius = validSize(radius); }
 
 void KvDbCircle::setCenter(const KvGePoint3d& center) {
+  validPoint(center);
   Impl* impl = writing<Impl>(this);
-  impl->m_center = impl->toPlane(validPoint(center));
+  impl->m_center = impl->toPlane(center);
 }
 
 bool KvDbCircle::subWorldDraw(KvGiWorldDraw* draw) const {

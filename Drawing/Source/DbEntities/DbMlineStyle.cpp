@@ -80,8 +80,9 @@ int KvDbMlineStyle::addElement(double offset, const KvCmColor& color, KvDbObject
   KvDbDatabase* const theirs = linetypeId.database();
   if (theirs && database() && theirs != database()) throw KvError(eDifferentDatabase);
   if (theirs && KvDbLinetypeTableRecord::cast(linetypeId.openObject()).isNull()) throw KvError(eWrongClass);
+  if (!std::isfinite(offset) || implOf<Impl>(this)->m_elements.size() == Impl::kMostElements)
+    throw KvError(eInvalidInput);
   std::vector<Element>& elements = writing<Impl>(this)->m_elements;
-  if (!std::isfinite(offset) || elements.size() == Impl::kMostElements) throw KvError(eInvalidInput);
   if (theirs) m_pImpl->setDatabase(theirs);
   const auto isLess = [offset](const Element& each) { return each.offset < offset; };
   const auto added =

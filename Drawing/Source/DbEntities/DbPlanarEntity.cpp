@@ -7,12 +7,17 @@
 KvDbPlanarEntity::KvDbPlanarEntity(Impl* impl) : KvDbEntity(impl) {}
 
 KvGeVector3d KvDbPlanarEntity::normal() const { return reading<Impl>(this)->m_normal; }
-void KvDbPlanarEntity::setNormal(const KvGeVector3d& normal) { writing<Impl>(this)->setNormal(validNormal(normal)); }
 double KvDbPlanarEntity::thickness() const { return reading<Impl>(this)->m_thickness; }
 
+void KvDbPlanarEntity::setNormal(const KvGeVector3d& normal) {
+  const KvGeVector3d unit = validNormal(normal);
+  writing<Impl>(this)->setNormal(unit);
+}
+
 void KvDbPlanarEntity::setThickness(double thickness) {
+  validNumber(thickness);
   Impl* impl = writing<Impl>(this);
-  impl->m_thickness = validNumber(thickness);
+  impl->m_thickness = thickness;
   impl->markGiven(Impl::kThicknessGiven);
 }
 

@@ -19,8 +19,10 @@ namespace {
 const KvGiPolyline::Vertex& vertexAt(const KvDbPolylineImpl* impl, KvUInt32 index) {
   return impl->m_vertices[impl->checked(index)];
 }
-KvGiPolyline::Vertex& vertexAt(KvDbPolylineImpl* impl, KvUInt32 index) {
-  return impl->m_vertices[impl->checked(index)];
+KvGiPolyline::Vertex& changingAt(KvDbPolyline* polyline, KvUInt32 index) {
+  implOf<KvDbPolylineImpl>(polyline)->checked(index);
+  KvDbPolylineImpl* impl = writing<KvDbPolylineImpl>(polyline);
+  return impl->m_vertices[impl->checked(index)]; // a reactor may have removed it
 }
 } // namespace
 
@@ -35,6 +37,7 @@ void KvDbPolyline::addVertex(const KvGePoint2d& point, double bulge, double star
 }
 
 void KvDbPolyline::removeVertex(KvUInt32 index) {
+  implOf<Impl>(this)->checked(index);
   Impl* impl = writing<Impl>(this);
   impl->m_vertices.erase(impl->m_vertices.begin() + impl->checked(index));
   if (index < impl->m_vertexNumbers.size()) impl->m_vertexNumbers.erase(impl->m_vertexNumbers.begin() + index);
@@ -46,17 +49,13 @@ double KvDbPolyline::startWidthAt(KvUInt32 index) const { return vertexAt(readin
 double KvDbPolyline::endWidthAt(KvUInt32 index) const { return vertexAt(reading<Impl>(this), index).endWidth; }
 
 void KvDbPolyline::setPointAt(KvUInt32 index, const KvGePoint2d& point) {
-  vertexAt(writing<Impl>(this), index).point = validPoint(point);
+  changingAt(this, index).point = validPoint(point);
 }
-void KvDbPolyline::setBulgeAt(KvUInt32 index, double bulge) {
-  vertexAt(writing<Impl>(this), index).bulge = validNumber(bulge);
-}
+void KvDbPolyline::setBulgeAt(KvUInt32 index, double bulge) { changingAt(this, index).bulge = validNumber(bulge); }
 void KvDbPolyline::setStartWidthAt(KvUInt32 index, double width) {
-  vertexAt(writing<Impl>(this), index).startWidth = validWidth(width);
+  changingAt(this, index).startWidth = validWidth(width);
 }
-void KvDbPolyline::setEndWidthAt(KvUInt32 index, double width) {
-  vertexAt(writing<Impl>(this), index).endWidth = validWidth(width);
-}
+void KvDbPolyline::setEndWidthAt(KvUInt32 index, double width) { changingAt(this, index).endWidth = validWidth(width); }
 
 // --- polyline
 

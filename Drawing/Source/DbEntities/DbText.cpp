@@ -74,13 +74,15 @@ void KvDbText::setVerticalMode(KvDb::TextVertMode mode) {
 }
 
 void KvDbText::setPosition(const KvGePoint3d& position) {
+  validPoint(position);
   Impl* impl = writing<Impl>(this);
-  impl->m_place.position = impl->takePoint(validPoint(position));
+  impl->m_place.position = impl->takePoint(position);
   impl->justify();
 }
 
 void KvDbText::setAlignmentPoint(const KvGePoint3d& point) {
-  change(this, &Impl::m_alignmentPoint, writing<Impl>(this)->takePoint(validPoint(point)));
+  validPoint(point);
+  change(this, &Impl::m_alignmentPoint, writing<Impl>(this)->takePoint(point));
 }
 
 KvGePoint2d KvDbTextImpl::takePoint(const KvGePoint3d& world) {
@@ -96,11 +98,10 @@ KvDbObjectId KvDbTextImpl::styleId() const {
 }
 
 void KvDbText::setTextStyle(KvDbObjectId style) {
-  Impl* impl = writing<Impl>(this);
   if (!style.isNull()) {
     if (!style.safeOpenObject()->isKindOf(KvDbTextStyleTableRecord::desc())) throw KvError(eWrongClass);
-    if (impl->database() && impl->database() != style.database()) throw KvError(eDifferentDatabase);
-    impl->setDatabase(style.database());
+    if (database() && database() != style.database()) throw KvError(eDifferentDatabase);
+    writing<Impl>(this)->setDatabase(style.database());
   }
   change(this, &Impl::m_styleId, style);
 }

@@ -1,14 +1,21 @@
 // The numbered rules at the head of ChangeGate.cpp, in their order; ReactorsTest.cpp has those from 7 on. Then the
 // setters, for which a refused value must be no change.
+#include "DbBlockReference.h"
+#include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabaseReactor.h"
+#include "DbGeoData.h"
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
 #include "DbLinetypeTableRecord.h"
+#include "DbMaterial.h"
+#include "DbMlineStyle.h"
 #include "DbObjectReactor.h"
 #include "DbPlotSettingsValidator.h"
+#include "DbRoot/KvDbHyperlink.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbViewTable.h"
+#include "DbVisualStyle.h"
 #include "DbXrecord.h"
 #include "ResBuf.h"
 #include "TestShapes.h"
@@ -157,6 +164,25 @@ void setVariable(KvDbObject& any, const KvChar* name, const KvResBufPtr& value) 
   any.database()->setSysVar(name, value);
 }
 
+constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
+const KvGePoint3d kNowhere(kNaN, 0, 0);
+
+KvResBufPtr textOfApp(const KvChar* app, const KvString& text) {
+  const KvResBufPtr data = KvResBuf::newRb(1001, app);
+  data->setNext(KvResBuf::newRb(1000, text));
+  return data;
+}
+KvDbDatabasePtr otherDrawing(const KvDbObject& object) { return object.database()->appServices()->createDatabase(); }
+KvDbObjectId referenceToUniformBlock(KvDbDatabase& drawing) {
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
+  block->setName(L"*U");
+  block->setBlockScaling(KvDbBlockTableRecord::kUniform);
+  const KvDbBlockTablePtr table = drawing.getBlockTableId().safeOpenObject(KvDb::kForWrite);
+  const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
+  reference->setBlockTableRecord(table->add(block));
+  return drawing.addKvDbObject(reference);
+}
+
 const RefusedValue kRefusedValues[] = {
     // --- names
     refused<KvDbLayerTableRecord>(
@@ -209,6 +235,71 @@ const RefusedValue kRefusedValues[] = {
     refused<KvDbXrecord>("variable", [](auto& any) { any.database()->setLTSCALE(0); }),
     refused<KvDbXrecord>("variable by name",
                          [](auto& any) { setVariable(any, L"GRIDMAJOR", KvResBuf::newRb(70, KvInt16(0))); }),
+
+    // --- entities
+    refused<KvDbCircle>("normal", [](auto& circle) { circle.setNormal(KvGeVector3d()); }),
+    refused<KvDbCircle>("thickness", [](auto& circle) { circle.setThickness(kNaN); }),
+    refused<KvDbCircle>("centre of a circle", [](auto& circle) { circle.setCenter(kNowhere); }),
+    refused<KvDbArc>("centre of an arc", [](auto& arc) { arc.setCenter(kNowhere); }),
+    refused<KvDbText>("position of a text", [](auto& text) { text.setPosition(kNowhere); }),
+    refused<KvDbText>("alignment point", [](auto& text) { text.setAlignmentPoint(kNowhere); }),
+    refused<KvDbText>("text style", [](auto& text) { text.setTextStyle(text.database()->getLayerZeroId()); }),
+    refused<KvDbPolyline>("bulge of no vertex", [](auto& polyline) { polyline.setBulgeAt(0, 1); }),
+    refused<KvDbPolyline>("removal of no vertex", [](auto& polyline) { polyline.removeVertex(0); }),
+    refused<KvDb2dPolyline>("no vertex", [](auto& polyline) { polyline.appendVertex(nullptr); }),
+    refused<KvDbMlineStyle>("offset", [](auto& style) { style.addElement(kNaN, KvCmColor(), KvDbObjectId()); }),
+    refused<KvDbLine>("defaults of another drawing", [](auto& line) { line.setDatabaseDefaults(otherDrawing(line)); }),
+    refused<KvDbLine>("properties from another drawing",
+                      [](auto& line) {
+                        const KvDbDatabasePtr drawing = otherDrawing(line);
+                        const KvDbLinePtr other = KvDbLine::createObject();
+                        other->setDatabaseDefaults(drawing);
+                        line.setPropertiesFrom(other);
+                      }),
+    refused<KvDbLine>("plot style of an entity", [](auto& line) { return line.setPlotStyleName(L"Normal"); }),
+    refused<KvDbLine>("kind of visual style",
+                      [](auto& line) { return line.setVisualStyle({}, KvDbEntity::VisualStyleType(3)); }),
+    refused<KvDbLine>("colour object", [](auto& line) { return line.setColorId(line.database()->getLayerZeroId()); }),
+    refused<KvDbLine>("unknown application", [](auto& line) { line.setXData(textOfApp(L"Unknown", L"a")); }),
+    refused<KvDbLine>("extended data", [](auto& line) { line.setXData(textOfApp(L"ACAD", KvString(L'x', 20000))); }),
+    refused<KvDbLine>("hyperlink",
+                      [](auto& line) {
+                        const KvDbEntityHyperlinkPEPtr extension(&line);
+                        const KvDbHyperlinkCollectionPtr links = extension->getHyperlinks(&line);
+                        links->addTail(KvString(L'x', 20000), L"");
+                        extension->setHyperlinks(&line, links);
+                      }),
+
+    // --- block references
+    refused<KvDbBlockReference>("scale factors", [](auto& insert) { insert.setScaleFactors(KvGeScale3d(1, 1, 0)); }),
+    refused<KvDbBlockReference>(
+        "block transform",
+        [](auto& insert) {
+          return insert.setBlockTransform(KvGeMatrix3d::scaling({1, 2, 1}));
+        },
+        referenceToUniformBlock),
+    refused<KvDbBlockReference>("scaling",
+                                [](auto& insert) { return insert.transformBy(KvGeMatrix3d::scaling(1e-20)); }),
+    refused<KvDbBlockReference>("no attribute", [](auto& insert) { insert.appendAttribute(nullptr); }),
+
+    // --- locations, visual styles and materials
+    refused<KvDbGeoData>("north", [](auto& location) { return location.setNorthDirectionVector(KvGeVector2d()); }),
+    refused<KvDbGeoData>("block", [](auto& location) { return location.setBlockTableRecordId(KvDbObjectId()); }),
+    refused<KvDbGeoData>("mesh point", [](auto& location) { return location.addMeshPointMap(1, {}, {}); }),
+    refused<KvDbGeoData>("mesh points", [](auto& location) { return location.setMeshPointMaps({}, {}); }),
+    refused<KvDbGeoData>("mesh face", [](auto& location) { return location.addMeshFace(-1, 0, 1, 2); }),
+    refused<KvDbGeoData>("coordinate system", [](auto& location) { return location.setCoordinateSystem(L"Mars"); }),
+    refused<KvDbGeoData>("location without a block",
+                         [](auto& location) {
+                           KvDbObjectId id;
+                           return location.postToDb(id);
+                         }),
+    refused<KvDbGeoData>("erasing no location", [](auto& location) { return location.eraseFromDb(); }),
+    refused<KvDbVisualStyle>("trait", [](auto& style) { style.setTrait(KvGiVisualStyleProperties::kEdgeWidth, 0.5); }),
+    refused<KvDbVisualStyle>("flag",
+                             [](auto& style) { style.setTraitFlag(KvGiVisualStyleProperties::kEdgeWidth, 1, true); }),
+    refused<KvDbMaterial>(
+        "material name", [](auto& material) { return material.setName(L"ByLayer"); }, &KvDbDatabase::globalMaterialId),
 };
 
 #pragma GCC diagnostic ignored "-Wunused-parameter"

@@ -45,11 +45,13 @@ public:
 
   // --- fixed properties of a trait
   static bool isValid(Property property) { return property >= 0 && property < Property::kPropertyCount; }
+  static bool holdsFlags(Property property);                       // true for four traits
   static KvGiVariant::VariantType propertyType(Property property); // kUndefined if there is no such trait
   static KvGiVariant::Value defaultValue(Property property);       // empty if there is no such trait
   static Operation defaultOperation(Property property);
 
   // --- type: the configuration that was applied last, even if traits have changed since
+  static bool isValid(Type type) { return type >= kFlat && type <= kShaded; }
   virtual Type type() const = 0;
   virtual bool setType(Type type) = 0; // calls configureForType; false and no change if that throws
   // Sets the traits of the three views to the values of the type. kCustom keeps them, and only switches drawing as 2D

@@ -67,13 +67,14 @@ constexpr Difference kDifferences[] = {
     {Style::kShaded, kDisplaySettings, Display::kBackgrounds | Display::kMaterials},
 };
 
-bool holdsFlags(Property property) {
-  return property == kFaceModifiers || property == kEdgeStyles || property == kEdgeModifiers ||
-         property == kDisplaySettings;
-}
 } // namespace
 
 // --- fixed properties of a trait
+
+bool KvGiVisualStyle::holdsFlags(Property property) {
+  return property == kFaceModifiers || property == kEdgeStyles || property == kEdgeModifiers ||
+         property == kDisplaySettings;
+}
 
 KvGiVariant::VariantType KvGiVisualStyle::propertyType(Property property) {
   static constexpr KvGiVariant::VariantType types[] = {
@@ -107,7 +108,7 @@ bool KvGiVisualStyle::accepts(Property property, const KvGiVariant* value) {
 // --- types
 
 void KvGiVisualStyle::configureForType(Type type) {
-  if (type < kFlat || type > kShaded) throw KvError(eInvalidInput);
+  if (!isValid(type)) throw KvError(eInvalidInput);
   if (type > kColorChange && type < kJitterOff) return;
   setTrait(kDrawAs2dWireframe, type == k2dWireframe);
   setTrait(kProperty30, type != k2dWireframe);

@@ -1,4 +1,5 @@
 // Operations for all annotative objects of a block, and for all references to an annotative one.
+#include "Blocks/DbBlockReferenceImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbBlockReference.h"
 #include "DbDatabase.h"
@@ -37,11 +38,13 @@ void KvDbBlockTableRecord::addAnnoScalestoBlkRefs(bool scaleToCurrent) {
   if (scaleToCurrent) kvThrowIfFailed(current->getScale(size));
   KvDbObjectIdArray references;
   getBlockReferenceIds(references);
+  const KvGeScale3d scale(size, size, size);
+  if (!references.isEmpty() && !isValidScale(scale)) throw KvError(eInvalidInput);
   kvdbAllOrNothing(database(), [&] {
     for (const KvDbObjectId& id : references) {
       const KvDbBlockReferencePtr reference = KvDbEntityImpl::openDespiteLock(id);
       kvThrowIfFailed(kvdbContextsOf(reference)->addContext(reference, current));
-      reference->setScaleFactors({size, size, size});
+      reference->setScaleFactors(scale);
     }
   });
 }

@@ -22,8 +22,7 @@ KvResBufPtr kvdbAnnotativeData(const KvString& application, bool isAnnotative) {
 
 void kvdbSetAnnotativeMark(KvDbObject* object, bool isAnnotative) {
   if (!isAnnotative && !object->hasXData(kApplication)) return;
-  if (object->database()) object->database()->newRegApp(kApplication);
-  object->setXData(kvdbAnnotativeData(kApplication, isAnnotative));
+  KvDbObjectImpl::setXDataAddingApp(object, kvdbAnnotativeData(kApplication, isAnnotative));
 }
 
 bool KvDbAnnotativeRecordPE::annotativeState(const KvDbObject* object) const {
@@ -38,15 +37,16 @@ KvResult KvDbAnnotativeRecordPE::setAnnotativeState(KvDbObject* object, bool isA
 }
 
 KvResult KvDbAnnotativeEntityPE::setAnnotativeState(KvDbObject* object, bool isAnnotative) {
-  object->assertWriteEnabled();
+  object->assertWriteEnabled(false, false);
   const KvDbObjectContextPEPtr contexts = kvdbContextsOf(object);
-  if (!contexts.isNull() && !isAnnotative) {
-    contexts->removeAllContexts(object, KVDB_ANNOTATIONSCALES_COLLECTION);
-  } else if (!contexts.isNull() && contexts->getDefaultContextData(object, KVDB_ANNOTATIONSCALES_COLLECTION).isNull()) {
-    const KvDbAnnotationScalePtr scale = object->database() ? object->database()->getCANNOSCALE() : nullptr;
-    if (scale.isNull()) return eNoDatabase;
+  const bool needsScale = isAnnotative && !contexts.isNull() &&
+                          contexts->getDefaultContextData(object, KVDB_ANNOTATIONSCALES_COLLECTION).isNull();
+  const KvDbAnnotationScalePtr scale = needsScale && object->database() ? object->database()->getCANNOSCALE() : nullptr;
+  if (needsScale && scale.isNull()) return eNoDatabase;
+  object->assertWriteEnabled();
+  if (needsScale)
     if (const KvResult failed = contexts->addContext(object, scale); failed != eOk) return failed;
-  }
+  if (!isAnnotative && !contexts.isNull()) contexts->removeAllContexts(object, KVDB_ANNOTATIONSCALES_COLLECTION);
   kvdbSetAnnotativeMark(object, isAnnotative);
   return eOk;
 }

@@ -201,10 +201,17 @@ std::optional<KvBlockPlacement> Impl::placementIn(KvGiCommonDraw* draw, const Kv
 
 namespace {
 
+// Whether data for this context could be added: an erased scale has none.
+bool isUsable(const KvDbObjectContext* context) {
+  const KvDbBlkRefObjectContextDataPtr data = ScaleData::createObject();
+  if (context) data->setContext(*context);
+  return data->context() != nullptr;
+}
+
 class ReferenceScales : public KvDbObjectContextPE {
   // A reference without scales is displayed in all views. When it gets one, it must not disappear at the current scale.
   KvResult addContext(KvDbObject* object, const KvDbObjectContext* context) const override {
-    if (object && object->isDBRO())
+    if (object && object->isDBRO() && isUsable(context))
       implOf<Impl>(object)->ensureAnnotationScale(static_cast<KvDbBlockReference*>(object));
     return KvDbObjectContextPE::addContext(object, context);
   }

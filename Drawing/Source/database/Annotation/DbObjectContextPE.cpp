@@ -58,15 +58,16 @@ KvResult KvDbObjectContextPE::addContext(KvDbObject* object, const KvDbObjectCon
   if (!impl) return eNotApplicable;
   if (!context) return eInvalidInput;
   if (hasContext(object, context)) return eOk;
-  object->assertWriteEnabled();
+  object->assertWriteEnabled(false, false);
   const KvDbObjectContextDataPtr first = getDefaultContextData(object, context->collectionName());
   const KvDbObjectContext* base = first.isNull() ? nullptr : first->context();
   const KvDbObjectContextDataPtr data = deriveContextData(object, *context, base ? *base : *context);
   if (!data->context()) return eWasErased;
+  object->assertWriteEnabled();
   KvDbObjectContextDataManager& contexts = impl->ensureContextDataManager();
   KvDbContextDataSubManager& collection = contexts.ensureSubManager(context->collectionName());
   collection.addContextData(data);
-  if (first.isNull()) kvThrowIfFailed(collection.setDefaultContext(*context));
+  if (collection.defaultOrFirst() == data) kvThrowIfFailed(collection.setDefaultContext(*context));
   return impl->isDBRO() ? contexts.saveToExtensionDictionary(object) : eOk;
 }
 

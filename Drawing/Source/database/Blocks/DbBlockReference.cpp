@@ -144,6 +144,8 @@ void KvDbBlockReferenceImpl::forEachAttribute(const std::function<void(KvDbAttri
 }
 
 KvDbObjectId KvDbBlockReference::appendAttribute(KvDbAttribute* attribute) {
+  assertWriteEnabled(false, false);
+  implOf<Impl>(this)->checkEntity(attribute);
   Impl* impl = writing<Impl>(this);
   const KvDbObjectId id = impl->append(attribute);
   if (impl->isKvDbObjectIdsInFlux()) return id;

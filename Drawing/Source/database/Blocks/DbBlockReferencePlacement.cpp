@@ -62,10 +62,10 @@ void KvDbBlockReference::setPosition(const KvGePoint3d& position) {
 
 KvGeScale3d KvDbBlockReference::scaleFactors() const { return reading<Impl>(this)->placement().scale; }
 void KvDbBlockReference::setScaleFactors(const KvGeScale3d& scale) {
-  Impl* impl = writing<Impl>(this);
+  assertWriteEnabled(false, false);
   if (!isValidScale(scale)) throw KvError(eInvalidInput);
-  if (!scale.isProportional() && scalesUniformly(impl->getBlock())) throw KvError(eNotUniform);
-  impl->setPaperScale(scale);
+  if (!scale.isProportional() && scalesUniformly(implOf<Impl>(this)->getBlock())) throw KvError(eNotUniform);
+  writing<Impl>(this)->setPaperScale(scale);
 }
 
 double KvDbBlockReference::rotation() const { return reading<Impl>(this)->placement().rotation; }
@@ -133,9 +133,10 @@ KvResult KvDbBlockReference::subGetCompoundObjectTransform(KvGeMatrix3d& matrix)
 
 KvResult KvDbBlockReference::setBlockTransform(const KvGeMatrix3d& matrix) {
   if (!canPlaceBlocks(matrix)) return eInvalidInput;
-  Impl* impl = writing<Impl>(this);
-  const KvDbBlockTableRecordPtr block = impl->getBlock();
+  assertWriteEnabled(false, false);
+  const KvDbBlockTableRecordPtr block = implOf<Impl>(this)->getBlock();
   if (scalesUniformly(block) && !matrix.isUniScaledOrtho()) return eNotUniform;
+  Impl* impl = writing<Impl>(this);
   KvGeMatrix3d axes = matrix;
   const KvGeScale3d scale = KvGeScale3d::removeScale(axes, true);
   impl->changeNormal(axes.getCsZAxis());
@@ -173,12 +174,10 @@ void KvDbBlockReferenceImpl::moveScales(const KvGeMatrix3d& matrix, const KvGeVe
 
 KvResult KvDbBlockReference::subTransformBy(const KvGeMatrix3d& matrix) {
   if (!canPlaceBlocks(matrix) || !matrix.isUniScaledOrtho()) return eNotUniform;
-  KvDbObjectImpl::announceChange(this);
-  const KvBlockPlacement old = reading<Impl>(this)->m_placement,
-                         placement = implOf<Impl>(this)->movedPlacement(old, matrix);
-  if (!isValidScale(placement.scale)) return eInvalidInput;
-
+  assertWriteEnabled(false, false);
+  if (!isValidScale(implOf<Impl>(this)->m_placement.scale * matrix.scale())) return eInvalidInput;
   Impl* impl = writing<Impl>(this);
+  const KvBlockPlacement old = impl->m_placement, placement = impl->movedPlacement(old, matrix);
   const KvGeMatrix3d moved = matrix * impl->rotatedAxes(old.rotation);
   const KvGeVector3d normal = moved.getCsZAxis() / moved.getCsZAxis().length();
   impl->moveScales(matrix, normal);

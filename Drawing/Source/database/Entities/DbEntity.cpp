@@ -70,11 +70,12 @@ void KvDbEntityImpl::setModified(bool modified) {
 // --- all properties at once
 
 void KvDbEntity::setDatabaseDefaults(KvDbDatabase* database, bool doSubents) {
-  Impl* impl = writing<Impl>(this);
-  KvDbDatabase* const own = impl->database();
+  assertWriteEnabled(false, false);
+  KvDbDatabase* const own = m_pImpl->database();
   if (!database) database = own;
   if (!database) throw KvError(eNoDatabase);
   if (own && own != database) throw KvError(eDifferentDatabase);
+  Impl* impl = writing<Impl>(this);
   impl->setDatabase(database);
   if (!impl->isGiven(Impl::kColorGiven)) kvThrowIfFailed(setColor(database->getCECOLOR(), false));
   impl->applyCurrentSettings(*database);
@@ -97,16 +98,16 @@ void KvDbEntityImpl::applyCurrentSettings(const KvDbDatabase& database) {
 }
 
 void KvDbEntity::setPropertiesFrom(const KvDbEntity* source, bool doSubents) {
+  assertWriteEnabled(false, false);
+  const Impl* from = reading<Impl>(source);
+  if (database() && from->database() && database() != from->database()) throw KvError(eDifferentDatabase);
   Impl* impl = writing<Impl>(this);
-  impl->setPropertiesFrom(reading<Impl>(source));
+  impl->setPropertiesFrom(from);
   impl->applyToSubents(doSubents, [=](KvDbEntity* subent) { subent->setPropertiesFrom(source, false); });
 }
 
 void KvDbEntityImpl::setPropertiesFrom(const KvDbEntityImpl* source) {
-  if (KvDbDatabase* theirs = source->database()) {
-    if (database() && database() != theirs) throw KvError(eDifferentDatabase);
-    setDatabase(theirs);
-  }
+  if (source->database()) setDatabase(source->database());
   copyCommonValues(*source);
   setColorId(source->colorId());
   m_linetypeId = source->linetypeId();

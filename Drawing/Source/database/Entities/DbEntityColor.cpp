@@ -68,8 +68,10 @@ KvResult KvDbEntity::setColorIndex(KvUInt16 index, bool doSubents) {
 }
 
 KvResult KvDbEntity::setColorId(KvDbObjectId id, bool doSubents) {
+  assertWriteEnabled(false, false);
+  const KvDbColorPtr color = id.isNull() ? KvDbColorPtr() : KvDbColorPtr(id.safeOpenObject());
   Impl* impl = writing<Impl>(this);
-  if (!id.isNull()) impl->m_entityColor = KvDbColorPtr(id.safeOpenObject())->entityColor();
+  if (!color.isNull()) impl->m_entityColor = color->entityColor();
   impl->markGiven(Impl::kColorGiven);
   impl->setColorId(id);
   impl->applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setColorId(id, false); });

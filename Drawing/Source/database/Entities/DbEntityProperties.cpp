@@ -127,7 +127,8 @@ KvDb::PlotStyleNameType KvDbEntity::getPlotStyleNameId(KvDbObjectId& id) const {
 }
 
 KvResult KvDbEntity::setPlotStyleName(const KvString& name, bool doSubents) {
-  const KvDbDatabase* drawing = writing<Impl>(this)->database();
+  assertWriteEnabled(false, false);
+  const KvDbDatabase* drawing = database();
   if (!drawing) throw KvError(eNoDatabase);
   if (name.iCompare(byLayerNameStr) == 0) return setPlotStyleName(KvDb::kPlotStyleByLayer, {}, doSubents);
   if (name.iCompare(byBlockNameStr) == 0) return setPlotStyleName(KvDb::kPlotStyleByBlock, {}, doSubents);
@@ -137,8 +138,9 @@ KvResult KvDbEntity::setPlotStyleName(const KvString& name, bool doSubents) {
 }
 
 KvResult KvDbEntity::setPlotStyleName(KvDb::PlotStyleNameType type, KvDbObjectId id, bool doSubents) {
+  assertWriteEnabled(false, false);
+  if (database() && database()->getPSTYLEMODE()) return eColorDependentMode;
   Impl* impl = writing<Impl>(this);
-  if (impl->database() && impl->database()->getPSTYLEMODE()) return eColorDependentMode;
   if (type == KvDb::kPlotStyleById) impl->setPlotStyleId(id);
   impl->setPlotStyleNameType(type);
   impl->applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setPlotStyleName(type, id, false); });
@@ -205,8 +207,9 @@ KvDbObjectId KvDbEntity::visualStyleId(VisualStyleType type) const {
 }
 
 KvResult KvDbEntity::setVisualStyle(KvDbObjectId id, VisualStyleType type, bool doSubents) {
-  Impl* impl = writing<Impl>(this);
+  assertWriteEnabled(false, false);
   if (!isVisualStyleType(type)) return eInvalidIndex;
+  Impl* impl = writing<Impl>(this);
   impl->setVisualStyle(id, type);
   impl->applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setVisualStyle(id, type, false); });
   return eOk;

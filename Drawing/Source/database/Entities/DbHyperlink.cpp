@@ -7,6 +7,7 @@
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbEntity.h"
+#include "Objects/DbObjectImpl.h"
 #include "ResBuf.h"
 
 namespace {
@@ -130,13 +131,11 @@ public:
   void setHyperlinks(KvRxObject* object, const KvDbHyperlinkCollection* links) override {
     if (!links) throw KvError(eNullPointer);
     const KvDbObjectPtr pObj = inDrawing(object);
-    pObj->assertWriteEnabled();
     KV_ASSERT(pObj->database() != 0);
-    if (pObj->database()) pObj->database()->newRegApp(kLinksApp);
     const KvResBufPtr list = KvResBuf::newRb(1001, kLinksApp);
     KvResBufPtr last = list;
     for (int i = 0; i < links->count(); ++i) writeLink(*links->item(i), last);
-    pObj->setXData(list);
+    KvDbObjectImpl::setXDataAddingApp(pObj, list);
   }
 
 private:

@@ -69,7 +69,7 @@ double KvDbGeoData::northDirection() const {
   return std::atan2(north.x, north.y);
 }
 KvResult KvDbGeoData::setNorthDirectionVector(const KvGeVector2d& north) {
-  assertWriteEnabled();
+  assertWriteEnabled(false, false);
   return north.isZeroLength() ? eInvalidInput : store(this, &Impl::m_northDirection, north.normal());
 }
 
@@ -110,16 +110,18 @@ KvResult KvDbGeoData::getMeshPointMaps(Points& sources, Points& destinations) co
 }
 
 KvResult KvDbGeoData::addMeshPointMap(int index, const KvGePoint2d& source, const KvGePoint2d& destination) {
-  KvGeoMesh& mesh = writing<Impl>(this)->m_mesh;
+  assertWriteEnabled(false, false);
   if (index < 0 || index > numMeshPoints()) throw KvError(eInvalidIndex);
+  KvGeoMesh& mesh = writing<Impl>(this)->m_mesh;
   mesh.sources.insertAt(static_cast<KvUInt32>(index), source);
   mesh.destinations.insertAt(static_cast<KvUInt32>(index), destination);
   return eOk;
 }
 
 KvResult KvDbGeoData::setMeshPointMaps(const Points& sources, const Points& destinations) {
-  KvGeoMesh& mesh = writing<Impl>(this)->m_mesh;
+  assertWriteEnabled(false, false);
   if (sources.isEmpty() || sources.size() != destinations.size()) return eInvalidInput;
+  KvGeoMesh& mesh = writing<Impl>(this)->m_mesh;
   mesh.sources = sources;
   mesh.destinations = destinations;
   return eOk;
@@ -137,8 +139,9 @@ KvResult KvDbGeoData::getMeshFace(int index, int& a, int& b, int& c) const {
 }
 
 KvResult KvDbGeoData::addMeshFace(int index, int a, int b, int c) {
-  KvArray<KvGeoMesh::Face>& faces = writing<Impl>(this)->m_mesh.faces;
+  assertWriteEnabled(false, false);
   if (index < 0) return eOutOfRange;
+  KvArray<KvGeoMesh::Face>& faces = writing<Impl>(this)->m_mesh.faces;
   faces.insertAt(std::min(static_cast<KvUInt32>(index), faces.size()), {a, b, c});
   return eOk;
 }
@@ -148,32 +151,36 @@ KvResult KvDbGeoData::addMeshFace(int index, int a, int b, int c) {
 KvDbObjectId KvDbGeoData::blockTableRecordId() const { return reading<Impl>(this)->m_blockTableRecordId; }
 
 KvResult KvDbGeoData::setBlockTableRecordId(const KvDbObjectId& id) {
-  assertWriteEnabled();
+  assertWriteEnabled(false, false);
   if (id.isNull()) return eNoDatabase;
   if (!id.database() || id != id.database()->getModelSpaceId()) return eInvalidInput;
   return store(this, &Impl::m_blockTableRecordId, id);
 }
 
 KvResult KvDbGeoData::postToDb(KvDbObjectId& objId) {
-  const KvDbObjectId blockId = writing<Impl>(this)->m_blockTableRecordId;
+  assertWriteEnabled(false, false);
+  const KvDbObjectId blockId = implOf<Impl>(this)->m_blockTableRecordId;
   objId = KvDbObjectId();
   if (blockId.isNull()) return eNullObjectId;
   KvDbObjectPtr block, entries;
   if (const KvResult failed = blockId.openObject(block, KvDb::kForWrite); failed != eOk) return failed;
-  block->createExtensionDictionary();
+  block->createExtensionDictionary(); // a new one can always be opened
   if (const KvResult failed = block->extensionDictionary().openObject(entries, KvDb::kForWrite); failed != eOk)
     return failed;
+  assertWriteEnabled();
   objId = KvDbDictionaryPtr(entries)->setAt(kLocationKey, this);
   return eOk;
 }
 
 KvResult KvDbGeoData::eraseFromDb() {
-  const KvDbObjectId blockId = writing<Impl>(this)->m_blockTableRecordId;
+  assertWriteEnabled(false, false);
+  const KvDbObjectId blockId = implOf<Impl>(this)->m_blockTableRecordId;
   if (blockId.isNull()) return eInvalidInput;
   KvDbObjectPtr block;
   if (const KvResult failed = blockId.openObject(block, KvDb::kForWrite); failed != eOk) return failed;
   KvDbDictionaryPtr entries = KvDbDictionary::cast(block->extensionDictionary().openObject(KvDb::kForWrite));
   if (entries.isNull()) return eInvalidInput;
+  assertWriteEnabled();
   entries->remove(objectId());
   entries.release();
   block->releaseExtensionDictionary();

@@ -2,6 +2,7 @@
 #include "DbDatabase.h"
 #include "DbGeoDataImpl.h"
 #include "Undo/AllOrNothing.h"
+#include "Variables/SysVarValidator.h"
 #include <algorithm>
 #include <iterator>
 
@@ -56,6 +57,12 @@ public:
     (void)system.getUnit(m_unit);
     (void)system.getUnitScale(m_unitScale);
     return hasPlace() ? locate(system, definition) : eOk;
+  }
+
+  // Throws KvError_InvalidSysvarValue if the place is not on the earth.
+  void checkForHeader(KvDbDatabase* database) const {
+    KvSysVarValidator<double>(database, L"LONGITUDE", m_reference.x).validateRangeTol(-180, 180);
+    KvSysVarValidator<double>(database, L"LATITUDE", m_reference.y).validateRangeTol(-90, 90);
   }
 
   void store(KvDbGeoData* location, const KvString& definition) const {
@@ -132,8 +139,8 @@ private:
 } // namespace
 
 KvResult KvDbGeoData::setCoordinateSystem(const KvString& coordinateSystem) {
-  assertWriteEnabled();
-  Impl* impl = implOf<Impl>(this);
+  assertWriteEnabled(false, false);
+  const Impl* impl = implOf<Impl>(this);
   if (coordinateSystem == impl->m_coordinateSystem) return eOk;
   const KvSmartPtr<KvDbGeoDataPE> module = desc()->getX(KvDbGeoDataPE::desc());
   if (module.isNull()) return eNotApplicable;
@@ -160,6 +167,7 @@ KvResult KvDbGeoData::setCoordinateSystem(const KvString& coordinateSystem) {
   Placement placement;
   if (!isRemoved)
     if (const KvResult failed = placement.determine(*horizontal, definition); failed != eOk) return failed;
+  if (database()) placement.checkForHeader(database());
 
   const auto change = [&] {
     if (isRemoved) {
@@ -171,7 +179,7 @@ KvResult KvDbGeoData::setCoordinateSystem(const KvString& coordinateSystem) {
     if (database()) placement.storeInHeader(database(), northDirection());
   };
   if (database())
-    kvdbAllOrNothing(database(), change); // the header may refuse the place
+    kvdbAllOrNothing(database(), change); // reactors of the header may refuse the place
   else
     change();
   (void)module->geoCoordinateSystemChanged(this, old.horizontal, old.vertical);

@@ -4,7 +4,6 @@
 #include "DbLayerTableRecordImpl.h"
 #include "DbUtils.h"
 #include "DbXRefLayerPropertyOverride.h"
-#include "DbXrecord.h"
 #include "Gi/KvGiLayerTraits.h"
 #include "Gi/KvGiSubEntityTraits.h"
 #include "Gi/KvGiViewportDraw.h"
@@ -194,7 +193,7 @@ KvResBufPtr dataOf(const KvDbLayerTableRecord* layer, const KvChar* app) {
 }
 
 void storeData(KvDbLayerTableRecord* layer, const KvChar* app, const KvResBufPtr& data) {
-  KvDbXrecord::createObject()->setXData(data); // throws if the data are too long
+  KvDbSystemInternals::getImpl(layer)->checkXData(data, true);
   layer->assertWriteEnabled(true, true);
   layer->database()->newRegApp(app);
   layer->setXData(data);

@@ -279,6 +279,12 @@ public:
   // warning and keeps the application's old data. appsAsIds: the chain may specify applications by id (5006).
   virtual void setXData(const KvResBuf* chain, bool treatLayerNameAsHandle, KvUInt32 maxSize, bool appsAsIds,
                         bool throwOnOverflow);
+  // Throws what KvDbObject::setXData would throw for the first application, before anything changes. `mayAddApp`: the
+  // application need not be registered.
+  void checkXData(const KvResBuf* chain, bool mayAddApp) const;
+  virtual bool refusesLargeXData() const { return true; } // otherwise they are ignored with a warning
+  // KvDbObject::setXData for one application, which is registered if necessary, but not if the data are refused.
+  static void setXDataAddingApp(KvDbObject* object, const KvResBuf* data);
   bool hasXData(const KvChar* appName) const;
   KvDbXData* xDataBytes() const { return m_pXData.get(); } // null if there is none
   bool isAnnotativeByXdata() const;

@@ -6,7 +6,6 @@
 #include "DbNames.h"
 #include "DbSymbolTable.h"
 #include "DbTextStyleTableRecordImpl.h"
-#include "DbXrecord.h"
 #include "Gi/KvGiTextStyleTraits.h"
 #include "Gi/KvShxFont.h"
 #include "KvPath.h"
@@ -74,7 +73,7 @@ static KvResBufPtr fontData(const KvString& typeface, KvUInt32 flags) {
 void KvDbTextStyleTableRecord::setFont(const KvString& typeface, bool bold, bool italic, int charset,
                                        int pitchAndFamily) {
   assertWriteEnabled(false, false);
-  KvDbXrecord::createObject()->setXData(fontData(typeface, 0)); // throws if the name is too long
+  m_pImpl->checkXData(fontData(typeface, 0), true);
   Impl* impl = writing<Impl>(this);
   impl->setFont(typeface, bold, italic, charset, pitchAndFamily);
   KvString path;

@@ -68,6 +68,7 @@ public:
   KvResBufPtr xData(const KvChar* appName, bool treatLayerNameAsHandle) const override;
   void setXData(const KvResBuf* chain, bool treatLayerNameAsHandle, KvUInt32 maxSize, bool appsAsIds,
                 bool throwOnOverflow) override;
+  bool refusesLargeXData() const override { return false; }
   using KvDbEntityImpl::hasXData;
   bool hasXData(KvDb::DwgVersion version, int filerType) const override;
   void dxfOutXData(KvDbDxfFiler* filer) const override;

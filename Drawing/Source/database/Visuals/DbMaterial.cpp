@@ -15,12 +15,12 @@ KvString KvDbMaterial::name() const {
 }
 
 KvResult KvDbMaterial::setName(const KvString& name) {
-  Impl* impl = writing<Impl>(this);
+  assertWriteEnabled(false, false);
   const KvDbDictionaryPtr owner = KvDbDictionary::cast(ownerId().openObject());
   const KvString key = owner.isNull() ? KvString() : owner->nameAt(objectId());
   if (!key.isEmpty() && key != name && (owner->upgradeOpen() != eOk || !owner->setName(key, name)))
     return eUnknownState;
-  impl->m_name = name;
+  writing<Impl>(this)->m_name = name;
   return eOk;
 }
 

@@ -11,8 +11,14 @@ const KvGiVisualStyleImpl& traitsOf(const KvDbVisualStyle* style) {
 }
 KvGiVisualStyleImpl& changing(KvDbVisualStyle* style) { return *writing<KvDbVisualStyleImpl>(style)->m_pTraits; }
 
-void require(bool isAccepted) {
+// Throws eInvalidInput if the trait cannot have the value.
+KvGiVisualStyleImpl& changingIf(bool isAccepted, KvDbVisualStyle* style) {
+  style->assertWriteEnabled(false, false);
   if (!isAccepted) throw KvError(eInvalidInput);
+  return changing(style);
+}
+bool hasType(KvGiVisualStyle::Property property, KvGiVariant::VariantType type) {
+  return KvGiVisualStyle::isValid(property) && KvGiVisualStyle::propertyType(property) == type;
 }
 } // namespace
 
@@ -28,7 +34,10 @@ void KvDbVisualStyle::setDescription(const KvString& description) { writing<Impl
 bool KvDbVisualStyle::isInternalUseOnly() const { return reading<Impl>(this)->m_isInternalUseOnly; }
 void KvDbVisualStyle::setInternalUseOnly(bool internal) { writing<Impl>(this)->m_isInternalUseOnly = internal; }
 KvGiVisualStyle::Type KvDbVisualStyle::type() const { return traitsOf(this).type(); }
-void KvDbVisualStyle::setType(KvGiVisualStyle::Type type) { changing(this).setType(type); }
+void KvDbVisualStyle::setType(KvGiVisualStyle::Type type) {
+  assertWriteEnabled(false, false);
+  if (KvGiVisualStyle::isValid(type)) changing(this).setType(type);
+}
 
 // --- groups of traits
 
@@ -54,28 +63,28 @@ bool KvDbVisualStyle::traitFlag(Property property, KvUInt32 flag) const {
 }
 
 void KvDbVisualStyle::setTrait(Property property, const KvGiVariant* value, Operation operation) {
-  require(changing(this).setTrait(property, value, operation));
+  changingIf(value && hasType(property, value->type()), this).setTrait(property, value, operation);
 }
 void KvDbVisualStyle::setTrait(Property property, const KvCmColor* value, Operation operation) {
-  require(value && changing(this).setTrait(property, *value, operation));
+  changingIf(value && hasType(property, KvGiVariant::kColor), this).setTrait(property, *value, operation);
 }
 void KvDbVisualStyle::setTrait(Property property, bool value, Operation operation) {
-  require(changing(this).setTrait(property, value, operation));
+  changingIf(hasType(property, KvGiVariant::kBoolean), this).setTrait(property, value, operation);
 }
 void KvDbVisualStyle::setTrait(Property property, KvInt32 value, Operation operation) {
-  require(changing(this).setTrait(property, value, operation));
+  changingIf(hasType(property, KvGiVariant::kInt), this).setTrait(property, value, operation);
 }
 void KvDbVisualStyle::setTrait(Property property, double value, Operation operation) {
-  require(changing(this).setTrait(property, value, operation));
+  changingIf(hasType(property, KvGiVariant::kDouble), this).setTrait(property, value, operation);
 }
-void KvDbVisualStyle::setTrait(Property property, double x, double y, double z, Operation operation) {
-  require(changing(this).setTrait(property, x, y, z, operation));
+void KvDbVisualStyle::setTrait(Property, double, double, double, Operation) {
+  changingIf(false, this); // no trait has this type
 }
 void KvDbVisualStyle::setTrait(Property property, const KvString& value, Operation operation) {
-  require(changing(this).setTrait(property, value, operation));
+  changingIf(hasType(property, KvGiVariant::kString), this).setTrait(property, value, operation);
 }
 void KvDbVisualStyle::setTraitFlag(Property property, KvUInt32 flag, bool on) {
-  require(changing(this).setTraitFlag(property, flag, on));
+  changingIf(KvGiVisualStyle::holdsFlags(property), this).setTraitFlag(property, flag, on);
 }
 
 // --- graphics

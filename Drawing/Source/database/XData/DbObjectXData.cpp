@@ -30,6 +30,43 @@ void append(KvResBufPtr& chain, KvResBufPtr& last, const KvResBufPtr& more) {
   last = more->last();
 }
 
+// A list of new data: for each application its name, or its id if that is allowed, and the values.
+class NewXData {
+public:
+  NewXData(const KvResBuf* list, bool appsAsIds) : m_pNext(list), m_appsAsIds(appsAsIds) {
+    if (list && !isApp(list)) throw KvError_InvalidResBuf();
+  }
+  bool atEnd() const { return !m_pNext; }
+
+  // Reads the next application, and encodes its values. Encodes no more when `maxSize` is reached.
+  KvDbXData::Item take(KvBinaryData& bytes, const KvDbXData* present, bool treatLayerNameAsHandle, KvUInt32 maxSize,
+                       KvDbDatabase* database) {
+    KvDbXData::Item item;
+    if (m_pNext->restype() == kAppName)
+      item.setAppName(m_pNext->getString());
+    else
+      item.setAppId(m_pNext->getEntName());
+    const KvXDataIteratorPtr writer =
+        kvdbNewXDataScratchIterator(&bytes, present && present->isInR15Format(), treatLayerNameAsHandle);
+    for (m_pNext = m_pNext->next(); m_pNext && !isApp(m_pNext); m_pNext = m_pNext->next())
+      if (bytes.size() < maxSize) writer->writeItem(m_pNext, database);
+    item.size = bytes.size();
+    item.data = bytes.getPtr();
+    return item;
+  }
+
+private:
+  static constexpr int kAppName = 1001;
+  bool isApp(const KvResBuf* value) const {
+    return value->restype() == kAppName || (m_appsAsIds && value->restype() == KvResBuf::kRtEntName);
+  }
+
+  const KvResBuf* m_pNext;
+  const bool m_appsAsIds;
+};
+
+constexpr KvUInt32 kMostByApplications = 16384; // bytes of data for each application
+
 } // namespace
 
 // --- functions of KvDbObject
@@ -40,9 +77,10 @@ KvResBufPtr KvDbObject::xData(const KvChar* appName) const {
 }
 
 void KvDbObject::setXData(const KvResBuf* chain) {
-  constexpr KvUInt32 kLimit = 16384;
+  assertWriteEnabled(false, false);
+  m_pImpl->checkXData(chain, false);
   KvDbObjectImpl::wrXDataUndo(this);
-  m_pImpl->setXData(chain, false, kLimit, false, true);
+  m_pImpl->setXData(chain, false, kMostByApplications, false, true);
 }
 
 bool KvDbObject::hasXData(const KvChar* appName) const {
@@ -134,35 +172,37 @@ void KvDbObjectImpl::noteXDataChange() {
 
 void KvDbObjectImpl::setXData(const KvResBuf* chain, bool treatLayerNameAsHandle, KvUInt32 maxSize, bool appsAsIds,
                               bool throwOnOverflow) {
-  const auto isApp = [&](const KvResBuf* value) {
-    return value->restype() == 1001 || (appsAsIds && value->restype() == KvResBuf::kRtEntName);
-  };
-  if (chain && !isApp(chain)) throw KvError_InvalidResBuf();
-  while (chain) {
-    KvDbXData::Item item;
-    if (chain->restype() == 1001)
-      item.setAppName(chain->getString());
-    else
-      item.setAppId(chain->getEntName());
-    if (!m_pXData) m_pXData = std::make_unique<KvDbXData>();
-
+  for (NewXData list(chain, appsAsIds); !list.atEnd();) {
     KvBinaryData bytes;
-    const KvXDataIteratorPtr writer =
-        kvdbNewXDataScratchIterator(&bytes, m_pXData->isInR15Format(), treatLayerNameAsHandle);
-    for (chain = chain->next(); chain && !isApp(chain); chain = chain->next())
-      if (bytes.size() < maxSize) writer->writeItem(chain, database());
-    if (bytes.size() >= maxSize) {
+    const KvDbXData::Item item = list.take(bytes, m_pXData.get(), treatLayerNameAsHandle, maxSize, database());
+    if (item.size >= maxSize) {
       const KvError_XdataSizeExceeded error(m_id);
       if (throwOnOverflow) throw error;
       if (KvDbHostAppServices* host = database() ? database()->appServices() : nullptr) host->warning(error);
       continue;
     }
-    item.size = bytes.size();
-    item.data = bytes.getPtr();
+    if (!m_pXData) m_pXData = std::make_unique<KvDbXData>();
     KvUInt32 pos = m_pXData->find(item.getAppName());
     m_pXData->setNextItem(pos, item, appDatabase());
     noteXDataChange();
   }
+}
+
+void KvDbObjectImpl::checkXData(const KvResBuf* chain, bool mayAddApp) const {
+  NewXData list(chain, false);
+  if (list.atEnd()) return;
+  KvBinaryData bytes;
+  const KvDbXData::Item item = list.take(bytes, m_pXData.get(), false, kMostByApplications, database());
+  if (item.size >= kMostByApplications && refusesLargeXData()) throw KvError_XdataSizeExceeded(m_id);
+  const bool hasApp = (m_pXData ? *m_pXData : KvDbXData()).hasAppOf(item, appDatabase());
+  if (item.size > 0 && !mayAddApp && !hasApp) throw KvError(eRegAppNotFound);
+}
+
+void KvDbObjectImpl::setXDataAddingApp(KvDbObject* object, const KvResBuf* data) {
+  object->assertWriteEnabled(false, false);
+  object->m_pImpl->checkXData(data, true);
+  if (object->database()) object->database()->newRegApp(data->getString());
+  object->setXData(data);
 }
 
 // If an entry is damaged, the object keeps its old data.

@@ -122,10 +122,14 @@ template<class App> KvUInt8* KvXDataBase<App>::itemResize(KvUInt32 pos, KvUInt64
   return pos < m_bytes.size() ? &m_bytes[pos] : nullptr;
 }
 
+template<class App> bool KvXDataBase<App>::hasAppOf(const Item& item, const KvDbDatabase* database) const {
+  return storesAppsAsIds(database) ? !item.getAppId(database).isNull() : !item.getAppName().isEmpty();
+}
+
 template<class App>
 KvUInt8* KvXDataBase<App>::setNextItem(KvUInt32& pos, const Item& item, const KvDbDatabase* database) {
   if (item.size == 0) return itemResize(pos, 0);
-  const bool appsAsIds = isEmpty() ? database != nullptr : m_appsAsIds;
+  const bool appsAsIds = storesAppsAsIds(database);
   const KvDbObjectId id = appsAsIds ? item.getAppId(database) : KvDbObjectId();
   const KvAnsiString name = appsAsIds ? KvAnsiString() : storedName(item.getAppName());
   if (appsAsIds ? id.isNull() : name.isEmpty()) throw KvError(eRegAppNotFound);

@@ -47,6 +47,7 @@ public:
   // eXdataSizeExceeded if the item is larger than 65535 bytes, and eRegAppNotFound if the application has no name or is
   // not in the drawing. Nothing has changed then.
   KvUInt8* setNextItem(KvUInt32& pos, const Item& item, const KvDbDatabase* database);
+  bool hasAppOf(const Item& item, const KvDbDatabase* database) const; // false if setNextItem throws eRegAppNotFound
   // Changes the size of the item at `pos` and returns its address, or null if `pos` is the end afterwards. Throws
   // eXdataSizeExceeded if the size is too large.
   KvUInt8* itemResize(KvUInt32 pos, KvUInt64 size);
@@ -69,6 +70,7 @@ public:
   void storeAppsByIdOrName(const KvDbDatabase* database);
 
 private:
+  bool storesAppsAsIds(const KvDbDatabase* database) const { return isEmpty() ? database != nullptr : m_appsAsIds; }
   const KvUInt8* at(KvUInt32 pos, KvUInt32 n) const; // throws eBadTypedData if there are fewer bytes
   KvUInt32 startOf(const Item& item) const { return static_cast<KvUInt32>(item.data - m_bytes.getPtr()); }
   int form() const { return m_isR15 ? KvXDataIteratorImpl::kAnsiText : KvXDataIteratorImpl::kXData; }
