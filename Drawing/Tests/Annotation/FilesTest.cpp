@@ -293,15 +293,17 @@ TEST_F(ForOlderPrograms, manyObjectsOfAPartiallyOpenedDrawingArePutTogetherQuick
 
 namespace {
 
-std::string describe(const KvDbObjectId& id, int depth = 0) {
+// Files have 0 in the place of objects that they do not contain.
+std::string describe(const KvDbObjectId& id, bool asInFile, int depth = 0) {
   const KvDbObjectPtr object = id.openObject();
   if (object.isNull()) return "missing ";
   std::string text = object->isA()->name().toUtf8() + "(";
   if (const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(object); !dictionary.isNull() && depth < 5)
-    for (KvDbDictionaryIterator& entry : *dictionary) text += describe(entry.objectId(), depth + 1);
+    for (KvDbDictionaryIterator& entry : *dictionary) text += describe(entry.objectId(), asInFile, depth + 1);
   if (const KvDbXrecordPtr record = KvDbXrecord::cast(object); !record.isNull())
     for (KvResBufPtr item = record->rbChain(); !item.isNull(); item = item->next())
-      text += item->restype() == 330 ? item->getHandle().ascii().toUtf8() + " " : "";
+      if (item->restype() == 330 && !(asInFile && item->getObjectId(id.database()).isEffectivelyErased()))
+        text += item->getHandle().ascii().toUtf8() + " ";
   return text + ")";
 }
 
@@ -315,7 +317,7 @@ KvDbObjectPtr openIfPossible(const KvDbObjectId& id) {
 }
 
 // All that the drawing stores about annotation scales, by handle.
-std::map<KvUInt64, std::string> annotationsOf(KvDbDatabase* drawing) {
+std::map<KvUInt64, std::string> annotationsOf(KvDbDatabase* drawing, bool asInFile = false) {
   std::map<KvUInt64, std::string> found;
   for (KvUInt64 handle = 1, end = drawing->handseed(); handle < end; ++handle) {
     const KvDbObjectPtr object = openIfPossible(drawing->getKvDbObjectId(handle));
@@ -326,11 +328,11 @@ std::map<KvUInt64, std::string> annotationsOf(KvDbDatabase* drawing) {
         text += item->restype() == 1070 ? std::to_string(item->getInt16()) : ".";
     const KvDbDictionaryPtr extension = KvDbDictionary::cast(object->extensionDictionary().openObject());
     if (!extension.isNull() && extension->has(L"AcDbContextDataManager"))
-      text += describe(extension->getAt(L"AcDbContextDataManager"));
+      text += describe(extension->getAt(L"AcDbContextDataManager"), asInFile);
     if (!text.empty()) found[handle] = text;
   }
   const KvDbDictionaryPtr root = drawing->getNamedObjectsDictionaryId().safeOpenObject();
-  if (root->has(L"ACDB_RECOMPOSE_DATA")) found[0] = describe(root->getAt(L"ACDB_RECOMPOSE_DATA"));
+  if (root->has(L"ACDB_RECOMPOSE_DATA")) found[0] = describe(root->getAt(L"ACDB_RECOMPOSE_DATA"), asInFile);
   return found;
 }
 
@@ -342,15 +344,15 @@ TEST_F(RealDrawings, keepWhatTheySayAboutAnnotationScales) {
       SCOPED_TRACE(drawing.name);
       const std::string bytes = drawing.bytes();
       kvrxSysRegistry()->putAt(KvString(L"KVRX_ANNOTATION_COMPOSITION_DISABLE"), KvDbXrecord::createObject());
-      const auto expected = annotationsOf(services.readFile(streamOf(bytes).get()));
+      const KvDbDatabasePtr original = services.readFile(streamOf(bytes).get());
+      const auto expected = annotationsOf(original), expectedInFile = annotationsOf(original, true);
       kvrxSysRegistry()->remove(KvString(L"KVRX_ANNOTATION_COMPOSITION_DISABLE"));
       for (const bool partially : {false, true}) {
         const KvDbDatabasePtr opened = services.readFile(streamOf(bytes).get(), false, partially);
         EXPECT_EQ(annotationsOf(opened), expected) << partially;
         const auto type = opened->originalFileType();
-        EXPECT_EQ(annotationsOf(throughFile(opened, {type, std::max(opened->originalFileVersion(), KvDb::vAC15)})),
-                  expected)
-            << "saved " << partially;
+        const KvDbDatabasePtr saved = throughFile(opened, {type, std::max(opened->originalFileVersion(), KvDb::vAC15)});
+        EXPECT_EQ(annotationsOf(saved, true), expectedInFile) << "saved " << partially;
       }
     }
 }
