@@ -44,7 +44,7 @@ public:
   KvDb::LineWeight lineWeight() const;
   void setLineWeight(KvDb::LineWeight weight); // a value that is not in the enum becomes "by layer"
   KvDbObjectId linetypeObjectId() const;       // "Continuous" until one is set
-  void setLinetypeObjectId(const KvDbObjectId& id);
+  void setLinetypeObjectId(const KvDbObjectId& id); // eInvalidInput for some of xrefs, see XRefMan.h
   KvDbObjectId materialId() const; // the drawing's global material until one is set
   void setMaterialId(const KvDbObjectId& id);
   KvCmTransparency transparency() const;

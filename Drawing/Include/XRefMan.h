@@ -4,14 +4,17 @@
 //   KvDbBlockTableRecordPtr site = KvDbXRefManExt::addNewXRefDefBlock(plan, L"site.dwg", L"Site");
 //   if (KvDbXRefMan::load(site) == eOk) ...   // walking the block now walks that drawing's model space
 //
-// Loading reads the file into a separate database, and adds its layers, styles and blocks to the symbol tables of the
-// host drawing under names like "Site|Walls". The ids of these records in the loaded database then open the records of
-// the host drawing. To reload an xref, unload it and load it again.
+// Loading reads the file into a separate database, and copies its layers, linetypes, text styles and dimension styles
+// to the host drawing under names like "Site|Walls". The ids of these records in the loaded database then open the
+// copies. Each load takes their definitions from the file, but with VISRETAIN, layers keep the properties that they
+// have in the host drawing. To reload an xref, unload it and load it again.
 //
-// Objects and system variables of the host drawing may refer to records of an xref. When such a record is removed, they
-// refer to its bound copy if there is one, and otherwise to a standard record of the host drawing. When a loaded
-// database is saved or copied, its records have their original names. Before copying from it into the host drawing in
-// several calls, call KvDbDatabase::restoreOriginalXrefSymbols.
+// Objects and system variables of the host drawing may refer to these copies as to records of its own. Only layers of
+// the host drawing cannot have a linetype of an xref. When such a record is removed, its users refer to its bound copy
+// if there is one, and otherwise to a standard record of the host drawing. Blocks of an xref are only listed in the
+// host drawing, which cannot refer to them, except for the arrowheads of dimension styles, which are copied. When a
+// loaded database is saved or copied, its records have their original names. Before copying from it into the host
+// drawing in several calls, call KvDbDatabase::restoreOriginalXrefSymbols.
 //
 // An operation on one xref either succeeds completely or changes nothing, and can be undone. Reactors are notified of
 // it (RxEvents.def) and can prevent it; the operation then throws eVetoed. If a reactor throws when the operation has
@@ -47,8 +50,8 @@ public:
 
   // --- The following functions require the block to be open for write.
 
-  // Unloads the xref. The block and its inserts remain, but show nothing. The layers, linetypes and text styles of the
-  // xref remain if VISRETAIN is on.
+  // Unloads the xref. The block and its inserts remain, but show nothing. The copied records remain if VISRETAIN is on.
+  // Otherwise, only those remain that the host drawing uses. The same applies to saved files.
   static void unload(KvDbBlockTableRecord* block);
   static void unload(const KvDbObjectIdArray& blocks); // stops at the first failure
   static void unloadAll(KvDbDatabase* host);

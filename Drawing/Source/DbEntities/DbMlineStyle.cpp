@@ -8,6 +8,7 @@
 #include "Filers/DwgFields.h"
 #include "Files/IdsInFiles.h"
 #include "Objects/DbObjectImpl.h"
+#include "Objects/JoiningDrawings.h"
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -78,12 +79,11 @@ KvDbMlineStyle::Element KvDbMlineStyle::elementAt(int index) const {
 
 int KvDbMlineStyle::addElement(double offset, const KvCmColor& color, KvDbObjectId linetypeId, bool) {
   KvDbDatabase* const theirs = linetypeId.database();
-  if (theirs && database() && theirs != database()) throw KvError(eDifferentDatabase);
   if (theirs && KvDbLinetypeTableRecord::cast(linetypeId.openObject()).isNull()) throw KvError(eWrongClass);
   if (!std::isfinite(offset) || implOf<Impl>(this)->m_elements.size() == Impl::kMostElements)
     throw KvError(eInvalidInput);
+  kvdbJoinDrawingOf(this, linetypeId);
   std::vector<Element>& elements = writing<Impl>(this)->m_elements;
-  if (theirs) m_pImpl->setDatabase(theirs);
   const auto isLess = [offset](const Element& each) { return each.offset < offset; };
   const auto added =
       elements.insert(std::find_if(elements.begin(), elements.end(), isLess), {offset, color, linetypeId});

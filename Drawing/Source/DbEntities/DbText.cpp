@@ -6,6 +6,7 @@
 #include "Gi/KvGiTextStyle.h"
 #include "Gi/KvGiViewportDraw.h"
 #include "Gi/KvGiWorldDraw.h"
+#include "Objects/JoiningDrawings.h"
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbText, KvDbPlanarEntity);
 
@@ -98,10 +99,10 @@ KvDbObjectId KvDbTextImpl::styleId() const {
 }
 
 void KvDbText::setTextStyle(KvDbObjectId style) {
+  assertWriteEnabled(false, false);
   if (!style.isNull()) {
     if (!style.safeOpenObject()->isKindOf(KvDbTextStyleTableRecord::desc())) throw KvError(eWrongClass);
-    if (database() && database() != style.database()) throw KvError(eDifferentDatabase);
-    writing<Impl>(this)->setDatabase(style.database());
+    kvdbJoinDrawingOf(this, style);
   }
   change(this, &Impl::m_styleId, style);
 }

@@ -214,7 +214,7 @@ TEST_F(Loading, aRenamedReferenceSharesNothingWithItsNamesake) {
   block("Site")->setName(L"Former");
   attachAndLoad("Site");
   EXPECT_EQ(KvDbXRefMan::detach(block("Former")), eOk);
-  EXPECT_EQ(shownBy(block("Site")), "Site|Walls Door ");
+  EXPECT_EQ(shownBy(block("Site")), "Site|Walls Site|Door ");
   expectNoLooseIds();
 }
 

@@ -63,6 +63,14 @@ Place inXData(int kind) {
           Place::kInExports};
 }
 
+Place inOverrideByName() {
+  return {"named arrowhead", kArrow, KvDbLine::desc(),
+          [](KvDbObject* user, const KvDbObjectId& id) {
+            setDimVar(user, 5, KvResBuf::newRb(1000, KvDbSymUtil::getSymbolName(id)));
+          },
+          [](KvDbObject* user) { return KvDbObjectId(kvdbGetDimblk({}, user)); }};
+}
+
 template<class Set, class Get> Place makePlace(const char* name, int kind, const KvRxClass* user, Set set, Get get) {
   return {name, kind, user, set, get};
 }
@@ -101,6 +109,7 @@ std::vector<Place> allPlaces() {
     if (place.user == KvDbLayerTableRecord::desc()) place.lost = Place::kWithoutVisretain;
     if (place.user == KvDbDimStyleTableRecord::desc()) place.lost = Place::kInExports; // nothing needs the style
   }
+  places.push_back(inOverrideByName());
   for (int kind = 0; kind < kNumKinds; ++kind)
     for (const Place& place : {inXrecord(kind, 340), inXrecord(kind, 330), inXData(kind)}) places.push_back(place);
   return places;
@@ -227,6 +236,15 @@ TEST_F(UsedRecords, surviveOperations) {
 }
 
 TEST_F(UsedRecords, areExported) { EXPECT_EQ(changed(database->wblock(), L"Site|", Place::kInExports), ""); }
+
+TEST_F(UsedRecords, areReplacedWhereverTheyWereWhenTheXrefGoes) {
+  expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk); }});
+  for (size_t i = 0; i < places.size(); ++i)
+    if (places[i].name.starts_with("override")) {
+      const KvDbObjectId id = places[i].get(userOf(database, KvString(), i));
+      EXPECT_TRUE(id.isNull() || !id.isErased()) << places[i].name;
+    }
+}
 
 TEST_F(UsedRecords, takeTheDefinitionFromTheFile) {
   write("Site", newSiteWithRecords(3));

@@ -1,6 +1,8 @@
 // Objects of the host drawing that refer to a removed xref, and blocks that are removed while their xref is loaded.
+#include "DbErrorInvalidSysvar.h"
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
+#include "DimVarDefs.h"
 #include "TestXrefs.h"
 
 namespace {
@@ -30,7 +32,6 @@ struct XrefUsers : TestXrefs {
     lineId = line->objectId();
     database->setCLAYER(layerInSite());
     database->setCELTYPE(text->linetypeId());
-    database->setDimblk(block("Site|Door")->objectId());
     layer(L"Site|Walls")->setIsLocked(true);
   }
   std::string used() const {
@@ -38,9 +39,8 @@ struct XrefUsers : TestXrefs {
     const KvDbTextPtr text = textId.safeOpenObject();
     const KvDbEntityPtr line = lineId.safeOpenObject();
     std::string names;
-    for (const KvDbObjectId& id :
-         {text->layerId(), text->linetypeId(), database->getTEXTSTYLE(), line->layerId(), line->linetypeId(),
-          database->getCLAYER(), database->getCELTYPE(), KvDbObjectId(database->dimblk())})
+    for (const KvDbObjectId& id : {text->layerId(), text->linetypeId(), database->getTEXTSTYLE(), line->layerId(),
+                                   line->linetypeId(), database->getCLAYER(), database->getCELTYPE()})
       names += (id.isNull()                ? "-"
                 : id.openObject().isNull() ? "erased"
                                            : KvDbSymUtil::getSymbolName(id).toUtf8()) +
@@ -53,22 +53,22 @@ struct XrefUsers : TestXrefs {
 TEST_F(XrefUsers, getWhatStays) {
   const std::pair<std::function<void()>, const char*> cases[] = {
       {[&] { KvDbXRefMan::unload(block("Site")); },
-       "Site|Walls Site|Spare Site|Standard Site|Walls ByLayer Site|Walls Site|Spare - "},
-      {[&] { EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk); }, "0 Continuous Standard 0 ByLayer 0 Continuous - "},
+       "Site|Walls Site|Spare Site|Standard Site|Walls ByLayer Site|Walls Site|Spare "},
+      {[&] { EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk); }, "0 Continuous Standard 0 ByLayer 0 Continuous "},
       {[&] {
          const KvDbDatabasePtr bare = services.createDatabase();
          write("Bare", bare);
          block("Site")->setPathName(L"Bare.dwg");
          reload("Site");
        },
-       "0 Continuous Site|Standard 0 ByLayer 0 Continuous - "},
+       "0 Continuous Site|Standard 0 ByLayer 0 Continuous "},
       {[&] { EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eOk); },
-       "Site$0$Walls Site$0$Spare Site$0$Standard Site$0$Walls ByLayer Site$0$Walls Site$0$Spare Site$0$Door "},
+       "Site$0$Walls Site$0$Spare Site$0$Standard Site$0$Walls ByLayer Site$0$Walls Site$0$Spare "},
       {[&] {
          addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"WALLS");
          EXPECT_EQ(KvDbXRefMan::bind(block("Site"), true), eOk);
        },
-       "WALLS Spare Standard WALLS ByLayer WALLS Spare Door "}};
+       "WALLS Spare Standard WALLS ByLayer WALLS Spare "}};
   useAllKinds();
   const std::string before = used();
   for (const auto& [change, after] : cases) {
@@ -139,6 +139,33 @@ TEST_F(XrefUsers, aFileOfShapesStaysForAnotherReference) {
     const auto dashed = openAs<KvDbLinetypeTableRecord>(KvDbSymUtil::getLinetypeId(L"B|Dashed", plan));
     EXPECT_EQ(openAs<KvDbTextStyleTableRecord>(dashed->shapeStyleAt(0))->fileName(), L"signs.shx");
   }
+}
+
+TEST_F(XrefUsers, newObjectsTakeTheIdsOfAnEntityInTheXref) {
+  const KvDbDatabasePtr site(block("Site")->xrefDatabase());
+  for (const KvDbDatabasePtr& drawing : {database, site}) {
+    const KvDbTextPtr text = KvDbText::createObject();
+    EXPECT_EQ(text->setLayer(layerInSite()), eOk);
+    EXPECT_EQ(text->setLinetype(site->getLinetypeByLayerId()), eOk);
+    openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->appendKvDbEntity(text);
+    text->setTextStyle(site->getTextStyleStandardId());
+    EXPECT_EQ(text->layer(), L"Site|Walls");
+  }
+}
+
+TEST_F(XrefUsers, areRefusedWhereNothingWouldKeepTheReference) {
+  const KvDbObjectId door = block("Site|Door")->objectId();
+  EXPECT_THROW(database->setDimblk(door), KvError_InvalidSysvarValue);
+  EXPECT_THROW(kvdbSetDimblk(append<KvDbLine>(), door), KvError_InvalidSysvarValue);
+  EXPECT_LE(asserted("Invalid Execution"), 1);
+  const KvDbBlockReferencePtr insert = KvDbBlockReference::createObject();
+  EXPECT_EQ(insert->setLayer(layerInSite()), eOk);
+  insert->setBlockTableRecord(door);
+  EXPECT_EQ(errorCodeOf([&] { openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(insert); }),
+            eDifferentDatabase);
+  const KvDbObjectId spare = KvDbSymUtil::getLinetypeId(L"Site|Spare", database);
+  EXPECT_EQ(errorCodeOf([&] { layer(L"0")->setLinetypeObjectId(spare); }), eInvalidInput);
+  layer(L"Site|Walls")->setLinetypeObjectId(spare);
 }
 
 TEST_F(XrefUsers, aBlockIsUnloadedBeforeItGoes) {

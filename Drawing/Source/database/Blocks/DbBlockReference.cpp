@@ -8,6 +8,7 @@
 #include "DbIdMapping.h"
 #include "DbNames.h"
 #include "DbUtils.h"
+#include "Objects/JoiningDrawings.h"
 
 KV_DB_DEFINE_OBJECT(KvDbBlockReference, KvDbEntity);
 
@@ -16,10 +17,9 @@ KV_DB_DEFINE_OBJECT(KvDbBlockReference, KvDbEntity);
 KvDbObjectId KvDbBlockReference::blockTableRecord() const { return reading<Impl>(this)->m_blockRecordId; }
 
 void KvDbBlockReference::setBlockTableRecord(KvDbObjectId block) {
-  KvDbDatabase *const theirs = block.database(), *const own = m_pImpl->database();
-  if (theirs && own && theirs != own) throw KvError(eDifferentDatabase);
+  assertWriteEnabled(false, false);
+  kvdbJoinDrawingOf(this, block);
   writing<Impl>(this)->setBlockRecordId(block);
-  if (theirs) m_pImpl->setDatabase(theirs);
 }
 
 KvDbBlockTableRecordPtr KvDbBlockReferenceImpl::getBlock() const {

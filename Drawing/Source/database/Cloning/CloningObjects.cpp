@@ -49,7 +49,8 @@ void useListedClass(KvDbObject* copy) {
 
 KvDbObjectPtr addFiledCopy(KvDbDeepCloneFiler* filer, const KvDbObject* original) {
   original->dwgOut(filer);
-  for (const KvDbObjectId& id : kvdbObjectsInDimOverrides(original)) filer->addReference(id, KvDb::kHardPointerRef);
+  for (const KvDimOverrideId& each : kvdbIdsInDimOverrides(original))
+    filer->addReference(each.id, KvDb::kHardPointerRef);
   filer->seek(0, KvDb::kSeekFromStart);
   KvDbObjectPtr copy = addBlankCopy(original, filer->idMapping().destDb());
   kvThrowIfFailed(copy->dwgIn(filer));

@@ -5,6 +5,7 @@
 #include "DbObjectIdGraph.h"
 #include "Filers/IdFiler.h"
 #include "KvScopedValue.h"
+#include "Styles/DimensionValues.h"
 #include <algorithm>
 #include <deque>
 #include <unordered_map>
@@ -59,7 +60,11 @@ private:
   void file(const KvDbObjectId& id) {
     const KvScopedValue filed(m_current, id);
     const KvScopedValue deeper(m_depth, m_depth + 1);
-    if (const KvDbObjectPtr object = id.openObject(); !object.isNull()) object->dwgOut(this);
+    const KvDbObjectPtr object = id.openObject();
+    if (object.isNull()) return;
+    object->dwgOut(this);
+    for (const KvDimOverrideId& each : kvdbIdsInDimOverrides(object))
+      if (each.isByName) KvDbPurgeFiler::addReference(each.id, KvDb::kHardPointerRef);
   }
 
   KvDbDatabase* const m_pDatabase;

@@ -7,6 +7,7 @@
 #include "DbRoot/KvHandleTree.h"
 #include "Gs/KvGsViewImpl.h"
 #include "RxEventImpl.h"
+#include "Objects/JoiningDrawings.h"
 #include "Objects/ObjectContainer.h"
 #include "Objects/WorkerReading.h"
 
@@ -104,7 +105,7 @@ long KvDbDatabase::approxNumObjects() const { return static_cast<long>(m_pDataba
 KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId& ownerId, KvDbHandle handle) {
   if (!object) return KvDbObjectId();
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  if (KvDbDatabase* other = impl->database(); other && other != this) throw KvError(eDifferentDatabase);
+  if (!kvdbCanJoin(object, this)) throw KvError(eDifferentDatabase);
   if (impl->isDBRO()) return KvDbObjectId();
   if (!object->isA())
     throw KvError(eNotInitialized).attachPreviousError(KvError(L"rxInit has not been called for the object's class"));

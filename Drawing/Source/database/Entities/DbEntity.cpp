@@ -7,6 +7,7 @@
 #include "Gi/KvGiMapper.h"
 #include "Gi/KvGiSubEntityTraits.h"
 #include "KvScopedValue.h"
+#include "Objects/JoiningDrawings.h"
 #include "DbBlockTableRecord.h"
 #include "Blocks/DbBlockReferenceImpl.h"
 #include <algorithm>
@@ -71,10 +72,9 @@ void KvDbEntityImpl::setModified(bool modified) {
 
 void KvDbEntity::setDatabaseDefaults(KvDbDatabase* database, bool doSubents) {
   assertWriteEnabled(false, false);
-  KvDbDatabase* const own = m_pImpl->database();
-  if (!database) database = own;
+  if (!database) database = m_pImpl->database();
   if (!database) throw KvError(eNoDatabase);
-  if (own && own != database) throw KvError(eDifferentDatabase);
+  if (!kvdbCanJoin(this, database)) throw KvError(eDifferentDatabase);
   Impl* impl = writing<Impl>(this);
   impl->setDatabase(database);
   if (!impl->isGiven(Impl::kColorGiven)) kvThrowIfFailed(setColor(database->getCECOLOR(), false));

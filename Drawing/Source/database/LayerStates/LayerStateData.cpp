@@ -270,7 +270,8 @@ public:
     if (wants(Manager::kMaskLinetype, KvLayerStateEntry::kLinetype)) {
       KvDbObjectId linetype = entry.linetype.findIn(m_pDatabase->getLinetypeTableId());
       if (linetype.isNull()) linetype = m_pDatabase->getLinetypeContinuousId();
-      change.when(linetype != layer->linetypeObjectId(where), [&] {
+      const bool isAccepted = m_asOverrides || implOf<KvDbLayerTableRecordImpl>(layer)->acceptsLinetype(linetype);
+      change.when(isAccepted && linetype != layer->linetypeObjectId(where), [&] {
         m_asOverrides ? layer->setLinetypeObjectId(linetype, where) : layer->setLinetypeObjectId(linetype);
       });
     }

@@ -96,7 +96,13 @@ KvDbObjectId KvDbLayerTableRecordImpl::linetypeId() const {
   return id.isNull() && database() ? database()->getLinetypeContinuousId() : id;
 }
 KvDbObjectId KvDbLayerTableRecord::linetypeObjectId() const { return reading<Impl>(this)->linetypeId(); }
+bool KvDbLayerTableRecordImpl::acceptsLinetype(const KvDbObjectId& id) const {
+  const KvDbSymbolTableRecordPtr linetype =
+      isDependentOnXref() ? nullptr : KvDbSymbolTableRecord::cast(id.openObject());
+  return linetype.isNull() || !linetype->isDependent();
+}
 void KvDbLayerTableRecord::setLinetypeObjectId(const KvDbObjectId& id) {
+  if (!isUndoing() && !implOf<Impl>(this)->acceptsLinetype(id)) throw KvError(eInvalidInput);
   writing<Impl>(this)->setLinetype(id);
   noteOverride(this, Override::kLinetype);
 }

@@ -35,7 +35,7 @@ void KvDbLayerTableRecordImpl::auditLinetype(KvObjectAudit& audit) {
   const KvDbLinetypeTableRecordPtr linetype = KvDbLinetypeTableRecord::cast(id.openObject());
   const bool isOwn = id != database()->getLinetypeByLayerId() && id != database()->getLinetypeByBlockId();
   const bool isSuitable = linetype.isNull() ? kvdbRefersTo(id, KvDbLinetypeTableRecord::desc()) // refuses to be opened
-                                            : isDependentOnXref() || !linetype->isDependent();
+                                            : acceptsLinetype(id);
   if (isOwn && isSuitable) return;
   if (audit.report(audit.text(msgLinetype, kvDbGetObjectIdName(id)), audit.text(msgIsInvalid),
                    audit.text(msgSetToLinetype, KvString(linetypeContinuousNameStr))))

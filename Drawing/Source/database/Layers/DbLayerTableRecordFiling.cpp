@@ -134,7 +134,7 @@ namespace {
 // and linetypes of xrefs, which are loaded with their drawings.
 void setFoundLinetype(KvDbLayerTableRecord* layer, const KvDbObjectId& id, const KvString& name,
                       const KvDbFiler* filer) {
-  layer->setLinetypeObjectId(id);
+  implOf<KvDbLayerTableRecordImpl>(layer)->setLinetype(id); // also one that audits would report
   if (!id.isNull() || name.isEmpty() || name.iCompare(linetypeContinuousNameStr) == 0 || name.find(L'|') >= 0) return;
   KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
   kvdbReportUndefined(filer, layer, host.formatMessage(msgLinetypeName, name),

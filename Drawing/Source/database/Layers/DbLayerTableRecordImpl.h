@@ -35,6 +35,8 @@ public:
   void audit(KvObjectAudit& audit) override;
 
   KvDbObjectId linetypeId() const override;
+  // false for a linetype of an xref, unless the layer is that of an xref, too
+  bool acceptsLinetype(const KvDbObjectId& linetype) const;
   // the material "Global" if none is set; null if the drawing does not have it
   KvDbObjectId materialId() const override;
   KvDbObjectId storedMaterialId() const { return m_materialId; }

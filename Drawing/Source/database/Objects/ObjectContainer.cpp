@@ -3,6 +3,7 @@
 #include "Database/DbDatabaseState.h"
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
+#include "JoiningDrawings.h"
 #include <algorithm>
 #include <functional>
 #include <iterator>
@@ -83,7 +84,7 @@ namespace {
 
 void checkOwnable(const KvDbObject* object, const KvDbDatabase* database, const KvDbObjectId& owner) {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  if (impl->database() && impl->database() != database) throw KvError(eDifferentDatabase);
+  if (!kvdbCanJoin(object, database)) throw KvError(eDifferentDatabase);
   if (impl->ownerId().isNull() || impl->ownerId() == owner || impl->isKvDbObjectIdsInFlux()) return;
   if (!KvDbDatabaseState::getImpl(database)->isDatabaseLoading()) throw KvError(eWrongOwner);
   KV_FAIL_ONCE(); // if a file has two owners for an object, the last one gets it

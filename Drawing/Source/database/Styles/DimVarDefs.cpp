@@ -144,9 +144,11 @@ T valueInForce(const KvDbObjectId& styleId, const KvDbObject* pObj, int code, T 
   return fallback(database->getMEASUREMENT());
 }
 
-void storeOverride(KvDbObject* object, int code, const KvResBufPtr& value) {
+template<class T> void storeOverride(KvDbObject* object, int code, T value) {
+  if constexpr (std::is_base_of_v<KvDbObjectId, T>) // the handle must be that in the drawing of the object
+    if (object && value.originalDatabase() != object->database()) value.convertToRedirectedId();
   if (kvdbIsDimArrowCode(code)) removeDimVar(object, code - kDimArrowNameOffset);
-  setDimVar(object, code, value);
+  setDimVar(object, code, KvDimValues::toXData(value));
 }
 
 #define KV_DIM(N, T, Dxf, Check, ...)                                                                                  \
@@ -224,14 +226,27 @@ void removeDimVar(KvDbObject* pObj, int code) {
   pObj->setXData(list);
 }
 
-KvDbObjectIdArray kvdbObjectsInDimOverrides(const KvDbObject* object) {
-  KvDbObjectIdArray ids;
-  if (StoredItems stored(object); !findDimVarGroup(stored)) return ids;
+std::vector<KvDimOverrideId> kvdbIdsInDimOverrides(const KvDbObject* object) {
+  std::vector<KvDimOverrideId> ids;
+  KvDbDatabase* const database = object->database();
+  if (StoredItems stored(object); !database || !findDimVarGroup(stored)) return ids;
   ListedItems items(acadDataOf(object));
-  for (findDimVarGroup(items); !atEndOfGroup(items); items.next())
-    if (items.code() == KvDimValues::kXDataCodes[KvDimValues::kHandle])
-      if (const KvDbObjectId id = items.item()->getObjectId(object->database()); !id.isErased()) ids.append(id);
+  for (findDimVarGroup(items); items.code() == kShortItem; items.next()) {
+    const int code = items.number(), arrow = code + kDimArrowNameOffset;
+    items.next();
+    if (atEndOfGroup(items)) break;
+    const bool isByName = items.code() == kTextItem && kvdbIsDimArrowCode(arrow);
+    if (!isByName && items.code() != KvDimValues::kXDataCodes[KvDimValues::kHandle]) continue;
+    const KvDbObjectId id =
+        isByName ? KvDmUtil::findArrowId(items.text(), database) : items.item()->getObjectId(database);
+    if (!id.isErased()) ids.push_back({isByName ? arrow : code, id, isByName});
+  }
   return ids;
+}
+
+void kvdbReplaceInDimOverrides(KvDbObject* object, const KvDimOverrideId& former, const KvDbObjectId& id) {
+  removeDimVar(object, former.isByName ? former.code - kDimArrowNameOffset : former.code);
+  if (!id.isNull()) setDimVar(object, former.code, KvDimValues::toXData(id));
 }
 
 #define KV_DIM(N, T, Dxf, ...)                                                                                         \
@@ -240,7 +255,7 @@ KvDbObjectIdArray kvdbObjectsInDimOverrides(const KvDbObject* object) {
   }                                                                                                                    \
   void kvdbSetDim##N(KvDbObject* pObj, T value, bool validate) {                                                       \
     if (validate && pObj && !pObj->isUndoing()) checkDim##N(pObj->database(), value);                                  \
-    storeOverride(pObj, Dxf, KvDimValues::toXData(value));                                                             \
+    storeOverride(pObj, Dxf, std::move(value));                                                                        \
   }
 #include "Variables/DimensionVariables.def"
 

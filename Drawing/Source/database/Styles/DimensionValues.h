@@ -5,6 +5,7 @@
 #include "DbDxfFiler.h"
 #include "ResBuf.h"
 #include <type_traits>
+#include <vector>
 
 namespace KvDimValues {
 
@@ -56,6 +57,13 @@ template<class T> T fromResBuf(const KvResBuf& buffer, KvDbDatabase* database) {
 
 } // namespace KvDimValues
 
-// The text style, linetypes and arrow blocks to which the dimension overrides of the object refer. Only the extended
-// data contains their ids, as handles.
-KvDbObjectIdArray kvdbObjectsInDimOverrides(const KvDbObject* object);
+// --- the text style, linetypes and arrow blocks to which the dimension overrides of an object refer. Only the extended
+// data contains them: as handles, or arrow blocks also by name.
+
+struct KvDimOverrideId {
+  int code; // of the variable
+  KvDbObjectId id;
+  bool isByName;
+};
+std::vector<KvDimOverrideId> kvdbIdsInDimOverrides(const KvDbObject* object);
+void kvdbReplaceInDimOverrides(KvDbObject* object, const KvDimOverrideId& former, const KvDbObjectId& id);

@@ -43,6 +43,8 @@ constexpr struct {
 bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id,
                             bool createDictionary) {
   if (id.isErased()) return false; // tables also contain their erased records
+  // a block of an xref is listed too, but is not in this drawing
+  if (id.originalDatabase() != database && id.database() != database) return false;
   for (const auto& row : kTables)
     if (row.where == where) {
       const KvDbObjectId table = (database->*row.tableId)();

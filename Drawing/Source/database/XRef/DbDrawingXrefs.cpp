@@ -52,6 +52,7 @@ void KvDbDrawingXrefs::setLink(KvXrefLink link) {
   applyLink(false);
   m_link = std::move(link);
   applyLink(true);
+  if (!m_link.loans.empty()) markUnsorted(m_link.loans.front().abroad.table);
 }
 
 void KvDbDrawingXrefs::setXrefIdMapping(KvDbIdMapping* idMap) {
@@ -63,6 +64,14 @@ void KvDbDrawingXrefs::moveToHostDrawing(const KvDbObjectId& id, const KvXrefLin
   const KvString baseName = implOf<KvDbSymbolTableRecordImpl>(record)->baseName();
   m_link.loans.push_back({id, {record->ownerId(), record->getName(), baseName}, abroad});
   moveRecord(id, abroad, m_link.blockId);
+}
+
+void KvDbDrawingXrefs::renameLoans(const KvString& formerPrefix, const KvString& prefix) {
+  KvXrefLink link = m_link;
+  for (KvXrefLink::MovedRecord& loan : link.loans)
+    if (loan.abroad.name.left(formerPrefix.getLength()).iCompare(formerPrefix) == 0)
+      loan.abroad.name = loan.abroad.baseName = prefix + loan.abroad.name.mid(formerPrefix.getLength());
+  setLink(std::move(link));
 }
 
 void KvDbDrawingXrefs::addBoundRecord(const KvDbObjectId& record, const KvDbObjectId& hostId) {

@@ -41,6 +41,7 @@ public:
   void setLink(KvXrefLink link);
   void setXrefIdMapping(KvDbIdMapping* idMap); // also sets blockId to the inserting block of the mapping; keeps `loans`
   void moveToHostDrawing(const KvDbObjectId& record, const KvXrefLink::Place& abroad);
+  void renameLoans(const KvString& formerPrefix, const KvString& prefix);      // also in the table of the host drawing
   void addBoundRecord(const KvDbObjectId& record, const KvDbObjectId& hostId); // used from the next merge on
 
   // While such an object exists, a loaded drawing has its original names and records, so that it can be saved or

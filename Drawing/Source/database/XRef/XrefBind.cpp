@@ -131,6 +131,7 @@ public:
 
 private:
   void begin(int undoCode) {
+    kvdbStoreNamedArrowsById(m_pHost, m_pBlock->objectId());
     const KvDbIdMappingPtr ofLoad = KvDbDrawingXrefs::of(m_pReference).link().mapping;
     kvdbUnlinkXref(m_pReference, undoCode);
     kvdbAssignStandardIds(*m_pIdMap);

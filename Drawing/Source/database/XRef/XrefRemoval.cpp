@@ -37,6 +37,7 @@ KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjec
 
 void kvdbRenameDependentRecords(const KvDbObjectId& block, const KvString& formerName) {
   const KvString former = formerName + L"|", present = KvDbSymUtil::getSymbolName(block) + L"|";
+  kvdbStoreNamedArrowsById(block.database(), block);
   for (const KvDbObjectId& id : kvdbDependentRecords(block.database(), block)) {
     const KvDbSymbolTableRecordPtr record = id.safeOpenObject(KvDb::kForWrite);
     const KvString name = record->getName();
@@ -44,6 +45,10 @@ void kvdbRenameDependentRecords(const KvDbObjectId& block, const KvString& forme
     const KvString renamed = present + name.mid(former.getLength());
     if (const KvDbSymbolTablePtr table = record->ownerId().safeOpenObject(); !table->has(renamed))
       writing<KvDbSymbolTableRecordImpl>(record)->setName(renamed);
+  }
+  if (const KvDbBlockTableRecordPtr opened = block.safeOpenObject(); kvdbHasOwnXrefDatabase(opened)) {
+    kvdbWriteXrefLinkUndo(block.database(), opened->xrefDatabase(), kUndoXrefTables);
+    KvDbDrawingXrefs::of(opened->xrefDatabase()).renameLoans(former, present);
   }
   kvdbRenameXrefLayerStates(block, formerName);
 }

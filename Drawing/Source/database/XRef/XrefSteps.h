@@ -36,6 +36,8 @@ void kvdbWithOwnXrefSymbols(KvDbDatabase* source, KvDbDatabase* destination, con
 // The loaded drawing must have been unlinked.
 void kvdbRepointUsersOfDrawing(KvDbDatabase* host, const KvDbDatabase* reference, KvDbIdMapping* successors);
 void kvdbRepointUsersOfRecords(KvDbDatabase* host, const KvDbObjectIdArray& records, KvDbIdMapping* successors);
+// Call this before arrow blocks of the xref are renamed. Dimension overrides that contain their names get their ids.
+void kvdbStoreNamedArrowsById(KvDbDatabase* host, const KvDbObjectId& block);
 // Returns those of the records that neither objects nor variables of the host drawing need.
 KvDbObjectIdArray kvdbUnneededDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records);
 // Called for the duration of a save. Without VISRETAIN, files contain only the dependent records that the host drawing

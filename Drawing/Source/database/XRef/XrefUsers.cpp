@@ -8,6 +8,7 @@
 #include "DbSymbolTable.h"
 #include "Entities/DbEntityImpl.h"
 #include "Filers/IdFiler.h"
+#include "Styles/DimensionValues.h"
 #include "Tables/StandIns.h"
 #include "XrefSteps.h"
 #include <type_traits>
@@ -106,6 +107,8 @@ private:
     if (!object->isKindOf(KvDbSymbolTable::desc()) && !object->isKindOf(KvDbBlockTableRecord::desc()))
       object->dwgOutFields(this);
     KvDbSystemInternals::getImpl(object)->addXDataReferences(this, true);
+    for (const KvDimOverrideId& each : kvdbIdsInDimOverrides(object))
+      if (each.isByName) wrId(KvDb::kHardPointerRef, each.id);
     id->setFlags(m_refersToXref ? 0u : KvUInt32(kRefersToNoXref), kRefersToNoXref);
   }
 
@@ -198,11 +201,13 @@ public:
   }
 
   void repoint(const KvDbObjectId& id) {
-    if (!id.objectClass()->isDerivedFrom(KvDbEntity::desc()))
-      return translateObjectIds(id.safeOpenObject(KvDb::kForWrite, true));
-    const KvDbEntityPtr entity = KvDbEntityImpl::openDespiteLock(id, true);
-    translateObjectIds(entity);
-    entity->recordGraphicsModified(true);
+    const KvDbEntityPtr entity =
+        id.objectClass()->isDerivedFrom(KvDbEntity::desc()) ? KvDbEntityImpl::openDespiteLock(id, true) : nullptr;
+    const KvDbObjectPtr object = entity.isNull() ? id.safeOpenObject(KvDb::kForWrite, true) : KvDbObjectPtr(entity);
+    translateObjectIds(object);
+    for (const KvDimOverrideId& each : kvdbIdsInDimOverrides(object))
+      if (m_departure.leaves(each.id)) kvdbReplaceInDimOverrides(object, each, m_departure.successorOf(each.id));
+    if (!entity.isNull()) entity->recordGraphicsModified(true);
   }
 
 private:
@@ -223,6 +228,15 @@ void repointUsers(const RemovedXrefObjects& departure) {
 }
 
 } // namespace
+
+void kvdbStoreNamedArrowsById(KvDbDatabase* host, const KvDbObjectId& block) {
+  const KvDbObjectIdArray arrows = kvdbDependentRecords(host->getBlockTableId(), block);
+  if (arrows.isEmpty()) return;
+  const RemovedXrefObjects renamed{host, nullptr, XrefStubs(arrows.begin(), arrows.end()), nullptr};
+  for (const KvDbObjectId& id : XrefUserFinder(renamed).findUsers())
+    for (const KvDimOverrideId& each : kvdbIdsInDimOverrides(id.safeOpenObject()))
+      if (each.isByName && renamed.leaves(each.id)) kvdbReplaceInDimOverrides(kvdbOpenDespiteLock(id), each, each.id);
+}
 
 KvDbObjectIdArray kvdbUnneededDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records) {
   KvDbObjectIdArray unneeded;
