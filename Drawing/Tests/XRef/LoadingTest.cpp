@@ -116,14 +116,14 @@ TEST_F(Loading, aLayerThatNamesADictionaryLeavesNoHalfMadeCopy) {
   expectNoLooseIds();
 }
 
-TEST_F(Loading, aLateFailureLeavesNothingAlsoWithoutUndo) {
+TEST_F(Loading, aFailureLeavesNothingAlsoWithoutUndo) {
   write("Outer", siteShowing("Site"));
   addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Site");
   attach(database, "Outer");
   database->disableUndoRecording(true);
   const std::string before = picture();
   EXPECT_EQ(KvDbXRefMan::load(block("Outer")), eDuplicateRecordName);
-  EXPECT_EQ(events.heard, "start0 a0 r0 a2 r2 attach clone xlate noClone noAttach a4 r4 aborted ");
+  EXPECT_EQ(events.heard, "start0 a0 r0 a2 r2 attach clone noClone noAttach a4 r4 aborted ");
   EXPECT_EQ(picture(), before);
   EXPECT_EQ(database->numActiveTransactions(), 0);
 }

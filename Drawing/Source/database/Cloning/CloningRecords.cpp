@@ -189,6 +189,31 @@ static void mergeXrefTable(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMappi
   kvdbAddClonedRecord(pair, table, idMap, copy, impl->mergeRule(idMap));
 }
 
+// Adds a copy of a record that an xref of the source drawing has brought there. If the destination has the same xref,
+// the copy belongs to it, too, and its record with that name is used instead. Otherwise, the copy becomes an ordinary
+// record, "Site$0$Walls", and the function returns false.
+static bool addToSameXref(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy) {
+  KvDbSymbolTableRecordImpl* impl = implOf<KvDbSymbolTableRecordImpl>(copy);
+  const KvDbObjectId original = KvDbSymbolTableRecordImpl::xRefBlockId(copy);
+  const KvDbIdPair blocks = kvdbPairOf(idMap, original);
+  const KvDbBlockTableRecordPtr theirs = KvDbBlockTableRecord::cast(original.openObject()),
+                                block = KvDbBlockTableRecord::cast(blocks.value().openObject());
+  // Blocks of nested xrefs have been paired by their files.
+  const bool isPaired = blocks.isCloned() || !idMap.insertingXrefBlockId().isNull();
+  if (!block.isNull() && block->isFromExternalReference() &&
+      (isPaired || (!theirs.isNull() && kvdbIsSameXref(theirs, block)))) {
+    impl->setDependence(blocks.value());
+    impl->setXrefResolved(false);
+    kvdbAddClonedRecord(pair, table, idMap, copy, KvDb::kDrcIgnore);
+    return true;
+  }
+  KvString name = copy->getName();
+  name.replace(L"|", L"$0$");
+  impl->setDependence(KvDbObjectId());
+  if (impl->needsName()) impl->setKeyName(name);
+  return false;
+}
+
 void KvDbSymbolTableRecord::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner, KvDbIdMapping& idMap) {
   KV_ASSERT(!idPair.isOwnerXlated());
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner);
@@ -196,6 +221,9 @@ void KvDbSymbolTableRecord::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner,
   Impl* impl = writing<Impl>(this);
   const KvDb::DuplicateRecordCloning rule = idMap.duplicateRecordCloning();
   const bool isOfXref = !idMap.insertingXrefBlockId().isNull();
+  if (isDependent() && rule != KvDb::kDrcPlainName && idMap.origDb() != idMap.destDb() &&
+      !Impl::xRefBlockId(this).isNull() && addToSameXref(idPair, table, idMap, this))
+    return;
   if (isOfXref && idMap.deepCloneContext() == KvDb::kDcSymTableMerge) return mergeXrefTable(idPair, table, idMap, this);
   const KvString ownName = getName(), prefix = KvDbSymUtil::getSymbolName(idMap.insertingXrefBlockId());
   if (rule == KvDb::kDrcPlainName) {

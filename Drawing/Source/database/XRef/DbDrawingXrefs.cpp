@@ -66,6 +66,14 @@ void KvDbDrawingXrefs::moveToHostDrawing(const KvDbObjectId& id, const KvXrefLin
   moveRecord(id, abroad, m_link.blockId);
 }
 
+void KvDbDrawingXrefs::forwardRecords(const std::vector<KvXrefLink::Bound>& records, bool on) {
+  applyLink(false);
+  for (const KvXrefLink::Bound& record : records)
+    on ? m_link.mapping->assign({record.id, record.hostId, false, true, false})
+       : void(m_link.mapping->remove(record.id));
+  applyLink(true);
+}
+
 void KvDbDrawingXrefs::renameLoans(const KvString& formerPrefix, const KvString& prefix) {
   KvXrefLink link = m_link;
   for (KvXrefLink::MovedRecord& loan : link.loans)

@@ -41,6 +41,8 @@ public:
   void setLink(KvXrefLink link);
   void setXrefIdMapping(KvDbIdMapping* idMap); // also sets blockId to the inserting block of the mapping; keeps `loans`
   void moveToHostDrawing(const KvDbObjectId& record, const KvXrefLink::Place& abroad);
+  // Adds the records to the mapping, or removes them.
+  void forwardRecords(const std::vector<KvXrefLink::Bound>& records, bool on);
   void renameLoans(const KvString& formerPrefix, const KvString& prefix);      // also in the table of the host drawing
   void addBoundRecord(const KvDbObjectId& record, const KvDbObjectId& hostId); // used from the next merge on
 

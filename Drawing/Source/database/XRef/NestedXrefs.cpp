@@ -1,11 +1,14 @@
 // Xrefs in a loaded drawing become nested xrefs of the host drawing, or are replaced by an empty block.
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "Cloning/CloneSteps.h"
 #include "DbDrawingXrefs.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "Host/HostReports.h"
 #include "KvPath.h"
+#include "Tables/DbSymbolTableImpl.h"
+#include "Undo/DatabaseRecords.h"
 #include "XrefSteps.h"
 #include <set>
 #include <unordered_set>
@@ -63,6 +66,65 @@ KvString resolveNestedXrefPath(KvString& path, KvDbDatabase* reference, KvDbData
   return found;
 }
 
+} // namespace
+
+bool kvdbIsSameXref(const KvDbBlockTableRecord* block, const KvDbBlockTableRecord* other) {
+  if (!block->isFromExternalReference() || !other->isFromExternalReference()) return false;
+  const KvString found = findXrefFile(block->pathName(), block->database(), block->database()),
+                 otherFound = findXrefFile(other->pathName(), other->database(), other->database());
+  const bool areFound = !found.isEmpty() && !otherFound.isEmpty();
+  return areFound ? fileKeyOf(found) == fileKeyOf(otherFound)
+                  : fileKeyOf(block->pathName()) == fileKeyOf(other->pathName());
+}
+
+// --- records of nested xrefs
+
+namespace {
+
+// The records that a loaded drawing has of its xref, each with that of the same name in the host drawing, where this
+// xref has the block.
+std::vector<KvXrefLink::Bound> recordsOfNested(const KvDbDatabase* reference, const KvDbIdMapping& idMap,
+                                               const KvDbObjectId& block) {
+  std::vector<KvXrefLink::Bound> found;
+  const KvDbDatabase* const host = block.database();
+  const KvDbObjectIdArray own = kvdbDependentTables(reference), hosts = kvdbDependentTables(host);
+  for (KvUInt32 i = 0; i < own.size(); ++i) {
+    const KvDbSymbolTablePtr table = own[i].openObject(), hostTable = hosts[i].openObject();
+    if (table.isNull() || hostTable.isNull()) continue;
+    for (const KvDbObjectId& id : implOf<KvDbSymbolTableImpl>(table)->items()) {
+      KvDbObjectPtr object;
+      if (id.isNull() || id.openOwnObject(object) != eOk) continue;
+      const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
+      if (record.isNull() || !record->isDependent() ||
+          kvdbPairOf(idMap, KvDbSymbolTableRecordImpl::xRefBlockId(record)).value() != block)
+        continue;
+      const KvString name = record->getName();
+      const KvDbObjectId counterpart = hostTable->getAt(KvDbSymUtil::getSymbolName(block) + name.mid(name.find(L'|')));
+      if (counterpart.originalDatabase() == host) found.push_back({id, counterpart});
+    }
+  }
+  return found;
+}
+
+} // namespace
+
+void kvdbForwardNestedRecords(KvDbDatabase* host, const KvDbObjectId& block, bool isLoaded) {
+  const auto around = kvdbEnclosingXrefsByBlock(host);
+  const auto [first, last] = around.equal_range(block);
+  for (auto each = first; each != last; ++each) {
+    const KvDbBlockTableRecordPtr outer = each->second.safeOpenObject();
+    if (!kvdbHasOwnXrefDatabase(outer)) continue;
+    KvDbDrawingXrefs& reference = KvDbDrawingXrefs::of(outer->xrefDatabase());
+    if (reference.link().mapping.isNull()) continue;
+    const auto records = recordsOfNested(outer->xrefDatabase(), *reference.link().mapping, block);
+    if (records.empty()) continue;
+    kvdbWriteXrefLinkUndo(host, outer->xrefDatabase(), kUndoXrefTables);
+    reference.forwardRecords(records, isLoaded);
+  }
+}
+
+namespace {
+
 // --- processing nested xrefs
 
 class NestedXrefs {
@@ -82,6 +144,9 @@ public:
       const KvDbObjectId hosts = follow(KvDbBlockTableRecordPtr(id.safeOpenObject()));
       m_idMap.assign(
           {id, hosts.isNull() ? KvDbDrawingXrefs::of(m_pHost).deadendXrefBlock() : hosts, false, true, false});
+      if (const KvDbBlockTableRecordPtr block = hosts.openObject(); !block.isNull() && kvdbHasOwnXrefDatabase(block))
+        for (const KvXrefLink::Bound& record : recordsOfNested(m_idMap.origDb(), m_idMap, hosts))
+          kvdbAssignCounterpart(m_idMap, record.id, record.hostId);
     }
     KvDbObjectIdArray left;
     for (const KvDbObjectId& id : before)

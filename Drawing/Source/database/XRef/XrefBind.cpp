@@ -183,9 +183,10 @@ private:
     KvDbSymbolTableRecordImpl::setXrefResolved(record, false);
     KvDbSymbolTableRecordImpl* impl = writing<KvDbSymbolTableRecordImpl>(record);
     const KvString merged = record->getName();
-    const KvString own = !impl->needsName()         ? KvString()
-                         : m_originals.contains(id) ? KvDbSymUtil::getSymbolName(m_originals[id])
-                                                    : merged.mid(merged.find(L'|') + 1);
+    KvString own = !impl->needsName()         ? KvString()
+                   : m_originals.contains(id) ? KvDbSymUtil::getSymbolName(m_originals[id])
+                                              : merged.mid(merged.find(L'|') + 1);
+    own.replace(L"|", L"$0$"); // a record of an xref in the loaded drawing
     const bool isPlain = m_pIdMap->m_rule == KvDb::kDrcIgnore || isStarName(own) || own.isEmpty();
     for (unsigned index = 0;; ++index) try {
         impl->setName(isPlain ? own : m_pBlock->getName() + KvString().format(L"$%u$", index) + own);

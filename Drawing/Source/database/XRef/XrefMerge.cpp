@@ -210,14 +210,15 @@ void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*tra
   KvDbDrawingXrefs& reference = KvDbDrawingXrefs::of(idMap.origDb());
   kvdbWriteXrefLinkUndo(idMap.destDb(), idMap.origDb(), kUndoXrefSymbolsForwarded);
   reference.setLink({block->objectId(), nullptr, {}, reference.link().bound});
+  processNestedXrefs(idMap, block); // first, since copies may refer to records of nested xrefs
   XrefMerge merge(idMap);
   kvdbCloneInOrder(idMap, [&] { merge.clone(); });
   translate(idMap);
   kvdbCopyXrefLayerStates(idMap);
-  processNestedXrefs(idMap, block);
   merge.moveUnclonedToHostDrawing();
   merge.forgetLoadedFonts();
   merge.finish();
+  kvdbForwardNestedRecords(idMap.destDb(), block->objectId(), true);
 }
 
 // --- restoring the original names, and merging again
@@ -254,6 +255,7 @@ void kvdbUnlinkXref(KvDbDatabase* reference, int code) {
   const KvDbIdMappingPtr idMap = own.link().mapping;
   if (idMap.isNull()) return;
   KvDbDatabase* host = idMap->destDb();
+  kvdbForwardNestedRecords(host, own.link().blockId, false);
   removeXrefBlockReferenceIds(*idMap);
   forgetXrefBlocks(host, reference);
   kvdbWriteXrefLinkUndo(host, reference, code);

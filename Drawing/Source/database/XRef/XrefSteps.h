@@ -14,6 +14,11 @@ KvDbIdMappingImplPtr kvdbNewXrefMapping(KvDbDatabase* reference, const KvDbObjec
 // kvdbTranslateClonedIds, with or without its notification.
 void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*translate)(KvDbIdMapping&));
 void processNestedXrefs(KvDbIdMapping& idMap, KvDbBlockTableRecord* block);
+// Loaded drawings that contain this xref may have records of it, from their files. While it is loaded, the ids of these
+// records open its records in the host drawing. Call this after loading it and, with false, before unloading it.
+void kvdbForwardNestedRecords(KvDbDatabase* host, const KvDbObjectId& block, bool isLoaded);
+// For blocks of different drawings: whether both are xrefs that show the same file.
+bool kvdbIsSameXref(const KvDbBlockTableRecord* block, const KvDbBlockTableRecord* other);
 // Returns true if the record, which has the wanted name in the host drawing, cannot be used for the block because it
 // belongs to another xref.
 bool kvdbIsOfOtherXref(const KvDbObjectId& record, const KvDbObjectId& block);

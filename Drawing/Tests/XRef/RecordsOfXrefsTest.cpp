@@ -1,0 +1,142 @@
+// Drawings that have records of an xref, as xrefs themselves and as sources of copies.
+#include "DbDimStyleTable.h"
+#include "DbIdMapping.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "TestXrefs.h"
+
+namespace {
+
+class RecordsOfXrefs : public TestXrefs {
+protected:
+  RecordsOfXrefs() {
+    write("Site", newSite());
+    middle->setFilename(pathOf("Middle"));
+    attach(middle, "Site");
+    EXPECT_EQ(KvDbXRefMan::load(middle, L"Site"), eOk);
+    const KvDbLinePtr line = KvDbLine::createObject();
+    lineId = openAs<KvDbBlockTableRecord>(middle->getModelSpaceId())->appendKvDbEntity(line);
+    EXPECT_EQ(line->setLayer(L"Site|Walls"), eOk);
+    add<KvDbDimStyleTableRecord>(middle->getDimStyleTableId(), L"Plans")
+        ->setDimltype(KvDbSymUtil::getLinetypeId(L"Site|Spare", middle));
+  }
+
+  void expectSound(KvDbDatabase* drawing) const {
+    KvDbAuditInfo audit;
+    drawing->auditDatabase(&audit);
+    for (const KvAuditInfo::Report& each : audit.reports())
+      if (each.isError) ADD_FAILURE() << each.name.toUtf8() << " | " << each.value.toUtf8();
+  }
+
+  const KvDbDatabasePtr middle = services.createDatabase();
+  KvDbObjectId lineId;
+};
+
+TEST_F(RecordsOfXrefs, areThoseOfTheNestedXrefWhileItIsLoaded) {
+  write("Middle", middle);
+  attach(database, "Middle");
+  const auto colorInMiddle = [&] {
+    for (const KvDbEntityPtr entity : block("Middle")->entities())
+      if (entity->isA() == KvDbLine::desc())
+        return entity->layer().toUtf8() +
+               std::to_string(KvDbLayerTableRecordPtr(entity->layerId().safeOpenObject())->colorIndex());
+    return std::string();
+  };
+  std::vector<std::string> states{colorInMiddle()};
+  const auto step = [&](const char* expected, const std::function<void()>& change) {
+    database->startUndoRecord();
+    change();
+    EXPECT_EQ(states.emplace_back(colorInMiddle()), expected);
+    expectNoLooseIds();
+  };
+  step("Site|Walls1", [&] { EXPECT_EQ(KvDbXRefMan::load(block("Middle")), eOk); });
+  step("Site|Walls1", [&] { EXPECT_EQ(KvDbXRefMan::load(block("Site")), eOk); });
+  step("Site|Walls5", [&] { layer(L"Site|Walls")->setColorIndex(5); });
+  EXPECT_EQ(layers(), Names{"Site|Walls"});
+  EXPECT_EQ(linetypes(), (Names{"Site|Dashed", "Site|Spare"}));
+  step("Site|Walls5", [&] { reload("Middle"); });
+  step("Site|Walls1", [&] { KvDbXRefMan::unload(block("Site")); });
+  step("Site|Walls5", [&] { EXPECT_EQ(KvDbXRefMan::load(block("Site")), eOk); });
+  step("Site$0$Walls5", [&] { EXPECT_EQ(KvDbXRefMan::bind(block("Middle")), eOk); });
+  EXPECT_EQ(layers(), Names{"Site$0$Walls"});
+  EXPECT_EQ(linetypes(), (Names{"Site$0$Dashed", "Site$0$Spare"}));
+  expectUndoneAndRedone(states, colorInMiddle);
+  expectSound(database);
+}
+
+TEST_F(RecordsOfXrefs, haveValidNamesWhenTheNestedXrefIsNotLoaded) {
+  for (const bool isOverlay : {false, true}) {
+    openAs<KvDbBlockTableRecord>(KvDbSymUtil::getBlockId(L"Site", middle))->setIsFromOverlayReference(isOverlay);
+    write("Middle", middle);
+    attachAndLoad("Middle");
+    expectSound(database);
+    EXPECT_EQ(KvDbXRefMan::bind(block("Middle")), eOk);
+    EXPECT_EQ(layers(), Names{isOverlay ? "Middle$0$Site$0$Walls" : "Site|Walls"});
+    expectSound(database);
+    database = services.createDatabase();
+    database->setFilename(pathOf("plan"));
+  }
+}
+
+TEST_F(RecordsOfXrefs, areCopiedToWhatTheirXrefIsThere) {
+  write("Other", newSite(3));
+  const std::pair<std::function<void()>, std::string> destinations[] = {
+      {[&] {}, "Site|Walls"},
+      {[&] { attachAndLoad("Site"); }, "Site|Walls"},
+      {[&] { attach(database, "Site", false, "Other"); }, "Site$0$Walls"},
+      {[&] { addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Site"); }, "Site$0$Walls"}};
+  const std::function<KvDbObjectId()> ways[] = {
+      [&] {
+        const KvDbIdMappingPtr pairs = KvDbIdMapping::createObject();
+        middle->wblockCloneObjects({lineId}, database->getModelSpaceId(), *pairs, KvDb::kDrcIgnore);
+        KvDbIdPair pair(lineId);
+        pairs->lookup(pair);
+        return pair.value();
+      },
+      [&] {
+        const KvDbObjectId inserted = database->insert(L"Part", middle->wblock({lineId}, {}));
+        return openAs<KvDbBlockTableRecord>(inserted)->newIterator()->objectId();
+      }};
+  for (const auto& [prepare, expected] : destinations)
+    for (const auto& copy : ways) {
+      database = services.createDatabase();
+      database->setFilename(pathOf("plan"));
+      prepare();
+      const KvDbEntityPtr line = copy().safeOpenObject();
+      EXPECT_EQ(line->layer().toUtf8(), expected) << &copy - ways;
+      EXPECT_EQ(KvDbLayerTableRecordPtr(line->layerId().safeOpenObject())->isDependent(), expected == "Site|Walls");
+      expectSound(database);
+      (void)KvDbXRefMan::loadAll(database, false);
+      EXPECT_EQ(line->layer().toUtf8(), expected) << &copy - ways << " after loading";
+    }
+}
+
+TEST_F(RecordsOfXrefs, goWithTheBlock) {
+  attachAndLoad("Site");
+  expectStepsUndone({[&] { EXPECT_EQ(block("Site")->erase(), eOk); }});
+  EXPECT_EQ(picture(), "");
+  database->undo();
+  KvDbXRefMan::unload(block("Site"));
+  expectStepsUndone({[&] { database->insert(L"Site", services.createDatabase()); }});
+  EXPECT_EQ(layers(), Names{});
+  expectSound(database);
+}
+
+TEST_F(RecordsOfXrefs, leaveNoEmptyBlocksInFiles) {
+  attach(middle, "Shown", true, "Site"); // an overlay
+  write("Middle", middle);
+  attachAndLoad("Middle");
+  const auto numBlocks = [&] {
+    int count = 0;
+    for (const KvDbObjectId& id : openAs<KvDbSymbolTable>(database->getBlockTableId())->ids())
+      count += id.originalDatabase() == database.get();
+    return count;
+  };
+  database = throughFile(database, {KvDb::kDxf});
+  const int before = numBlocks();
+  database->setFilename(pathOf("plan"));
+  (void)KvDbXRefMan::loadAll(database);
+  database = throughFile(database, {KvDb::kDxf});
+  EXPECT_EQ(numBlocks(), before);
+}
+
+} // namespace
