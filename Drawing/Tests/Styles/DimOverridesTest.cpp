@@ -66,7 +66,7 @@ TEST_F(DimOverrides, holdOverTheStyleWhichHoldsOverTheStandardOne) {
 }
 
 TEST_F(DimOverrides, takeTheirObjectsAlongIntoAnotherDrawing) {
-  const KvDbLinePtr line = KvDbLine::createObject();
+  KvDbLinePtr line = KvDbLine::createObject();
   const KvDbObjectId lineId = openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
   kvdbSetDimtxsty(line, addRecord<KvDbTextStyleTableRecord>(database->getTextStyleTableId(), L"Notes"));
   kvdbSetDimldrblk(line, addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Arrow"));
@@ -74,6 +74,12 @@ TEST_F(DimOverrides, takeTheirObjectsAlongIntoAnotherDrawing) {
   const KvDbObjectPtr copy = openAs<KvDbBlockTableRecord>(part->getModelSpaceId())->newIterator()->entity();
   EXPECT_EQ(KvDbSymUtil::getSymbolName(kvdbGetDimtxsty({}, copy)), L"Notes");
   EXPECT_EQ(KvDbSymUtil::getSymbolName(kvdbGetDimldrblk({}, copy)), L"Arrow");
+
+  KvDbObjectIdArray unused{addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Named")};
+  setDimVar(line, 5, KvResBuf::newRb(1000, KvString(L"Named")));
+  line.release();
+  database->purge(unused);
+  EXPECT_TRUE(unused.isEmpty());
 }
 
 TEST_F(DimOverrides, ofEveryKindAreCheckedAndComeBack) {

@@ -2,6 +2,7 @@
 #include "DbDimStyleTable.h"
 #include "DbIdMapping.h"
 #include "DbRoot/KvAuditInfo.h"
+#include "DbViewport.h"
 #include "TestXrefs.h"
 
 namespace {
@@ -119,6 +120,24 @@ TEST_F(RecordsOfXrefs, goWithTheBlock) {
   expectStepsUndone({[&] { database->insert(L"Site", services.createDatabase()); }});
   EXPECT_EQ(layers(), Names{});
   expectSound(database);
+}
+
+TEST_F(RecordsOfXrefs, areNotKeptByViewportsThatFreezeThem) {
+  attachAndLoad("Site");
+  database->setVISRETAIN(false);
+  const KvDbObjectId id =
+      openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->appendKvDbEntity(KvDbViewport::createObject());
+  openAs<KvDbViewport>(id)->setWidth(1);
+  openAs<KvDbViewport>(id)->setHeight(1);
+  openAs<KvDbViewport>(id)->freezeLayersInViewport({layer(L"Site|Walls")->objectId()});
+  for (const KvDbWriteOptions& format : {KvDbWriteOptions{}, {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDxf}}) {
+    const KvDbDatabasePtr read = throughFile(database, format);
+    EXPECT_EQ(namesIn(read->getLayerTableId()), Names{}) << format.version;
+    KvDbObjectIdArray frozen;
+    openAs<KvDbViewport>(read->getKvDbObjectId(id.getHandle()))->getFrozenLayerList(frozen);
+    EXPECT_TRUE(frozen.isEmpty()) << format.version;
+    expectSound(read);
+  }
 }
 
 TEST_F(RecordsOfXrefs, leaveNoEmptyBlocksInFiles) {
