@@ -177,8 +177,13 @@ bool KvDbDictionaryImpl::rename(KvDbDictionary* dictionary, const KvString& oldK
     undo->wrString(item.key);
     undo->wrString(newKey);
   }
-  impl->removeAt(place);
-  impl->insert(newKey, item.val, place);
+  const bool sorted = impl->m_sorted.exchange(false); // remains false if memory runs out
+  if (sorted) {
+    impl->m_names.remove(item.key, static_cast<KvUInt32>(place));
+    impl->m_names.insert(newKey, static_cast<KvUInt32>(place));
+  }
+  impl->m_items[place].key = newKey;
+  impl->m_sorted = sorted;
   return true;
 }
 

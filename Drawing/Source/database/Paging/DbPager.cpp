@@ -5,6 +5,7 @@
 #include "DbCopyFiler.h"
 #include "DbHostAppServices.h"
 #include "DbRoot/KvHandleTree.h"
+#include "KvFirstException.h"
 #include "KvScopedValue.h"
 #include "PageResolvers.h"
 
@@ -12,41 +13,35 @@ namespace {
 
 using MemoryStream = KvStaticRxObject<KvMemoryStreamImpl<KvMemoryStream>>;
 
-// The host's stream may contain more than the page, and reading single values from it would be slow. So a page begins
-// with its size, and is copied at once.
-class PageReader : public KvStaticRxObject<KvDbPageFiler<KvCopyFilerBase<KvDbDwgFiler, KvScratchStream>>> {
-public:
-  PageReader(KvDbDatabase* database, KvStreamBuf* page) {
-    setDatabase(database);
-    KvUInt32 left = 0;
-    page->getBytes(&left, sizeof left);
-    KvUInt8 bytes[2048];
-    for (KvUInt32 n; left; left -= n) {
-      n = std::min<KvUInt32>(left, sizeof bytes);
-      page->getBytes(bytes, n);
-      stream().putBytes(bytes, n);
-    }
-    rewind();
-  }
-  KvSmartPtr<KvStreamBuf> copyOfPage() {
-    rewind();
-    std::vector<KvUInt8> bytes(stream().length());
-    const auto size = static_cast<KvUInt32>(bytes.size());
-    stream().getBytes(bytes.data(), size);
-    const KvSmartPtr<KvMemoryStream> copy = KvMemoryStream::createNew();
-    copy->putBytes(&size, sizeof size);
-    copy->putBytes(bytes.data(), size);
-    copy->rewind();
-    return KvSmartPtr<KvStreamBuf>(copy.get());
-  }
-};
-
 bool isLoadedXref(const KvDbObject* object) {
   return object->isKindOf(KvDbBlockTableRecord::desc()) &&
          !implOf<KvDbBlockTableRecordImpl>(object)->m_pXrefDatabase.isNull();
 }
 
 } // namespace
+
+// The host's stream may contain more than the page, and reading single values from it would be slow. So a page begins
+// with its size, and is copied at once.
+struct KvDbPager::Reader {
+  struct Filer : KvStaticRxObject<KvDbPageFiler<KvCopyFilerBase<KvDbDwgFiler, KvScratchStream>>> {
+    void copy(KvStreamBuf* page) { // if it throws, the next call continues
+      if (!hasSize) page->getBytes(&left, sizeof left);
+      hasSize = true;
+      KvUInt8 bytes[2048] = {};
+      for (KvUInt32 n; left; left -= n) {
+        n = std::min<KvUInt32>(left, sizeof bytes);
+        stream().putBytes(bytes, n); // makes room before the bytes leave the page
+        stream().seek(-KvInt64(n), KvDb::kSeekFromCurrent);
+        page->getBytes(bytes, n);
+        stream().putBytes(bytes, n);
+      }
+    }
+    KvUInt32 left = 0;
+    bool hasSize = false;
+  } filer;
+  KvSmartPtr<KvStreamBuf> page; // the controller may no longer have it
+  bool isComplete = false;
+};
 
 struct KvDbPager::Writer {
   struct Filer : KvStaticRxObject<KvDbPageFiler<KvCopyFilerBase<KvDbDwgFiler, MemoryStream>>> {
@@ -208,35 +203,47 @@ void KvDbPager::makeRoom(size_t numKept) {
 
 // --- back in memory
 
-KvDbObjectPtr KvDbPager::pageIn(KvDbStubExt* id, KvInt64 key) {
+KvDbDwgFiler& KvDbPager::readPage(KvDbStub* id, KvInt64 key) {
+  std::unique_ptr<Reader>& reader = m_unread[id];
+  if (!reader) reader = std::make_unique<Reader>();
+  reader->filer.setDatabase(m_pDatabase);
+  if (!reader->isComplete) {
+    if (reader->page.isNull()) reader->page = m_pController->read(key);
+    if (reader->page.isNull()) throw KvError(eInvalidInput);
+    reader->filer.copy(reader->page);
+    reader->isComplete = true;
+    reader->page = nullptr;
+  }
+  reader->filer.rewind();
+  return reader->filer;
+}
+
+KvDbObjectPtr KvDbPager::pageIn(KvDbStubExt* id, KvInt64 key, const std::function<void(KvDbObject*)>& complete) {
   const KvMutexAutoLock lock(m_mutex);
-  const auto unread = m_unread.extract(key);
-  const KvSmartPtr<KvStreamBuf> page = unread.empty() ? m_pController->read(key) : unread.mapped();
-  if (page.isNull()) throw KvError(eNotAvailable);
-  PageReader reader(m_pDatabase, page);
+  KvDbDwgFiler& reader = readPage(id, key);
   const auto* cls = static_cast<const KvRxClass*>(reader.rdAddress());
   const auto lastingFlags = static_cast<KvUInt32>(reader.rdInt32());
   const KvRxObjectPtr resolver = id->getObjectPtr();
-  KvDbObjectPtr object;
+  const KvDbObjectPtr object = cls->create();
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   try {
-    object = cls->create();
-    KvDbSystemInternals::getImpl(object)->setBeingRead();
+    impl->setBeingRead();
     id->setFlags(kObjectLoading, kObjectLoading | kObjectPageOnDisk);
     id->setObject(object);
     id->prepareObject(object);
     kvThrowIfFailed(object->dwgIn(&reader));
+    arrived(id);
+    complete(object);
   } catch (...) {
-    if (!object.isNull()) KvDbStubExt::dismissObject(object);
+    KvFirstException().attempt([&] { KvDbStubExt::dismissObject(object); });
     id->setFlags(kObjectPageOnDisk, kObjectLoading | kObjectPageOnDisk);
     id->setObject(resolver);
-    m_unread.emplace(key, reader.copyOfPage()); // the controller may no longer have it
     throw;
   }
-  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   impl->setOpenMode(KvDb::kNotOpen);
   impl->restoreLastingFlags(lastingFlags);
   id->setFlags(0, kObjectLoading);
-  arrived(id);
+  m_unread.erase(id);
   return object;
 }
 
@@ -301,9 +308,10 @@ bool KvDbDrawingPages::pageObjects() {
   return isPagingSupported();
 }
 
-KvDbObjectPtr KvDbDrawingPages::pageIn(const KvDbObjectId& id, KvInt64 key) {
+KvDbObjectPtr KvDbDrawingPages::pageIn(const KvDbObjectId& id, KvInt64 key,
+                                       const std::function<void(KvDbObject*)>& complete) {
   if (!m_pPager) throw KvError(eNotAvailable);
-  return m_pPager->pageIn(id.operator->(), key);
+  return m_pPager->pageIn(id.operator->(), key, complete);
 }
 
 void KvDbDrawingPages::makeRoom() {

@@ -10,10 +10,12 @@
 #include "KvBlocks.h"
 #include "KvThreads.h"
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
 
 class KvDbDrawingPages;
+class KvDbDwgFiler;
 class KvDbFilerController;
 class KvDbObject;
 class KvDbObjectImpl;
@@ -48,7 +50,8 @@ public:
   void enqueue(KvDbStub* id, KvUInt32 offset = 0);
   bool allows(KvDb::PagingType type) const { return (m_pagingType & type) != 0; }
   void pageObjects();
-  KvSmartPtr<KvDbObject> pageIn(KvDbStubExt* id, KvInt64 key); // throws if the page cannot be read
+  // Throws if the page cannot be read; it can be tried again. `complete` adds what the page does not contain.
+  KvSmartPtr<KvDbObject> pageIn(KvDbStubExt* id, KvInt64 key, const std::function<void(KvDbObject*)>& complete);
 
   // --- passages
   void arrived(KvDbStub* id) {
@@ -79,8 +82,10 @@ private:
   KvDbStub* const m_pRoot;     // the stub of the database: both ends of the queue
   KvDbStub* m_pNext = nullptr; // the next object that the running pageObjects looks at
   size_t m_length = 0;
-  bool m_isPaging = false;                             // objects are leaving memory
-  std::map<KvInt64, KvSmartPtr<KvStreamBuf>> m_unread; // pages whose objects could not be restored
+  bool m_isPaging = false; // objects are leaving memory
+  struct Reader;
+  KvDbDwgFiler& readPage(KvDbStub* id, KvInt64 key);
+  std::map<KvDbStub*, std::unique_ptr<Reader>> m_unread; // pages that have been read, until their objects are back
   KvDbPassage* m_pPassage = nullptr;
   KvSmartPtr<KvDbFilerController> m_pLoader; // see KvDbDrawingPages::keepLoader
   std::deque<KvDbStub*> m_arrived;           // since the passage began
@@ -102,7 +107,7 @@ public:
   bool enqueuePagingOnClose(const KvDbObjectId& id);
   bool pageObjects();
 
-  KvSmartPtr<KvDbObject> pageIn(const KvDbObjectId& id, KvInt64 key);
+  KvSmartPtr<KvDbObject> pageIn(const KvDbObjectId& id, KvInt64 key, const std::function<void(KvDbObject*)>& complete);
   // If an object cannot be read, these throw, and can be called again.
   void readFromFile(); // before the file is closed: what could not be read later
   void bringBack();    // before several threads use the drawing

@@ -120,8 +120,7 @@ KvRxObject* KvObjPageResolver::queryX(const KvRxClass* cls) const {
   if (cls != KvDbObject::desc() && !(cls && cls->isDerivedFrom(KvDbObject::desc()))) return KvRxObject::queryX(cls);
   const KvRxObjectPtr kept(this);
   KvDbDrawingPages& pages = KvDbDrawingPages::of(m_id.originalDatabase());
-  KvDbObjectPtr object = pages.pageIn(m_id, m_key);
-  giveBack(object);
+  KvDbObjectPtr object = pages.pageIn(m_id, m_key, [this](KvDbObject* read) { giveBack(read); });
   pages.makeRoom();
   return object.detach();
 }
@@ -130,6 +129,7 @@ KvObjPageResolver2::~KvObjPageResolver2() { releaseGsNode(m_pGsNode); }
 
 void KvObjPageResolver2::giveBack(KvDbObject* object) const {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  impl->setTransientReactors(m_reactors); // first, since memory may run out
+  m_reactors = {};
   impl->exchangeGsNode(std::exchange(m_pGsNode, nullptr));
-  impl->setTransientReactors(std::exchange(m_reactors, {}));
 }
