@@ -167,8 +167,7 @@ TEST_F(Blocks, aRefusedAppendLeavesNothingForUndo) {
   EXPECT_EQ(errorCodeOf([&] { newBlock(L"Free")->appendKvDbEntity(stranger); }), eAlreadyInDb);
   EXPECT_EQ(block(model)->appendKvDbEntity(openAs<KvDbEntity>(ids[0])), ids[0]);
   EXPECT_EQ(listed(model), ids);
-  database->undo();
-  EXPECT_EQ(listed(model), ids);
+  EXPECT_FALSE(database->hasUndo());
 }
 
 TEST_F(Blocks, aReactorThatRefusesFindsNothingHalfDone) {

@@ -2,6 +2,7 @@
 #include "DbUndoFiler.h"
 #include "TestBlocks.h"
 #include <algorithm>
+#include "UndoSteps.h"
 #include <random>
 #include <set>
 
@@ -163,7 +164,7 @@ TEST_P(RandomBlocks, agreeWithPlainVectors) {
       done.push_back(std::exchange(now, undone.back()));
       undone.pop_back();
     } else {
-      database->startUndoRecord();
+      startChangedStep(database);
       done.push_back(now);
       undone.clear();
       work(0);

@@ -16,6 +16,7 @@
 #include "RxEvent.h"
 #include "SameDrawings.h"
 #include "TestDrawing.h"
+#include "UndoSteps.h"
 #include <set>
 
 using Ids = std::vector<KvDbObjectId>;
@@ -216,7 +217,7 @@ protected:
   // Copies in one undo step, and checks that the drawing does not depend on the source afterwards.
   template<class Copy> void expectUndoableCopy(Copy copy) {
     const DrawingImage before(database), sourceBefore(source);
-    database->startUndoRecord();
+    startChangedStep(database);
     copy();
     EXPECT_TRUE(sameDrawings(sourceBefore, DrawingImage(source)));
     EXPECT_TRUE(isSelfContained(database));
@@ -228,7 +229,9 @@ protected:
     EXPECT_TRUE(sameDrawings(after, DrawingImage(database)));
     EXPECT_TRUE(isSelfContained(database));
   }
-  static bool isChangedByQueries(const DrawingImage::Difference& d) { return d.name == "$HANDSEED"; }
+  static bool isChangedByQueries(const DrawingImage::Difference& d) {
+    return d.name == "$HANDSEED" || d.name == "$USERR5"; // see UndoSteps.h
+  }
 
   KvDbDatabasePtr source;
   KvDbIdMappingPtr idMap = KvDbIdMapping::createObject();

@@ -63,7 +63,7 @@ TEST_F(Settings, areChangedInSilenceByModulesThatMaintainThem) {
   KvDbDate date;
   date.setDate(2, 3, 2001);
   kvDbSetTDINDWG(*database, date);
-  database->undo();
+  EXPECT_FALSE(database->hasUndo());
   database->removeReactor(&listener);
   EXPECT_EQ(listener.heard, L"");
   EXPECT_EQ(database->getUCSORG(), KvGePoint3d(1, 2, 3));

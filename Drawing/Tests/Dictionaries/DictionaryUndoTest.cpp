@@ -4,6 +4,7 @@
 #include "DbXrecord.h"
 #include "ResBuf.h"
 #include "TestDictionaries.h"
+#include "UndoSteps.h"
 #include <random>
 #include <set>
 
@@ -100,7 +101,7 @@ TEST_P(DictionaryUndo, leadsBackToEveryState) {
       database->abortTransaction();
       states.resize(now + 1);
     } else {
-      database->startUndoRecord();
+      startChangedStep(database);
       for (int n = pick(3); n >= 0; --n) change();
       states.resize(++now);
       states.push_back(state());

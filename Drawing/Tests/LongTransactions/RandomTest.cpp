@@ -229,7 +229,7 @@ protected:
       expectSame(before, events.throwsAt);
       diary.throwsAt.clear(), events.throwsAt.clear();
     }
-    database->startUndoRecord();
+    startChangedStep(database);
     EXPECT_EQ(operation(), eOk);
     m_states.emplace_back(database);
   }
@@ -259,7 +259,7 @@ protected:
       EXPECT_EQ(look<KvDbEntity>(pair.key())->visibility() == KvDb::kVisible,
                 m_model.nodes[n].isVisible && reference.isNull());
     }
-    database->startUndoRecord();
+    startChangedStep(database);
     for (int i = below(12); i > 0; --i)
       below(4) ? change(std::next(m_copies.begin(), below(static_cast<int>(m_copies.size())))->first) : addToEdit();
     m_states.emplace_back(database);

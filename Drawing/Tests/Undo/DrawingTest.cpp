@@ -12,6 +12,10 @@
 #include "Undo/DbUndoObjFiler.h"
 #include "DbDatabaseReactor.h"
 #include "VariablesByName.h"
+#include "Paging/DbPager.h"
+#include "Files.h"
+#include "ShortMemory.h"
+#include "UndoSteps.h"
 #include <map>
 #include <random>
 
@@ -29,7 +33,9 @@ class RandomDrawing : public UndoHost, public testing::WithParamInterface<std::t
 protected:
   RandomDrawing() {
     services.stepsKept = 1000;
+    services.pages = PagesInMemory::create();
     database = services.createDatabase(true);
+    KvDbDrawingPages::of(database).initializePaging();
     database->newRegApp(L"TEST");
     database->addReactor(&reactor);
     for (const auto& [name, entry] : allVariables()) {
@@ -217,7 +223,7 @@ TEST_P(RandomDrawing, comesBackWhole) {
       database->redo();
       ++now;
     } else {
-      database->startUndoRecord();
+      startChangedStep(database);
       if (oneIn(2))
         changeInTransaction(1);
       else
@@ -227,6 +233,62 @@ TEST_P(RandomDrawing, comesBackWhole) {
     }
     EXPECT_TRUE(seen() == states[now]) << changedSince(states[now]);
   }
+}
+
+TEST_P(RandomDrawing, losesNothingWhenMemoryIsShort) {
+  kvdbSetDiffUndoEnabled(std::get<1>(GetParam()));
+  database->startUndoRecord();
+  const State empty = seen();
+  for (int n = 0; n < 30; ++n) change();
+  const State full = seen();
+  withShortMemory([&] { database->undo(); },
+                  [&](bool hasFailed) {
+                    if (hasFailed) {
+                      EXPECT_TRUE(seen() == full) << "undo: " << changedSince(full);
+                      database->undo();
+                    }
+                    EXPECT_TRUE(seen() == empty) << "undone: " << changedSince(empty);
+                    database->redo();
+                    EXPECT_TRUE(seen() == full) << "undone and redone: " << changedSince(full);
+                  });
+  database->undo();
+  withShortMemory([&] { database->redo(); },
+                  [&](bool hasFailed) {
+                    if (hasFailed) {
+                      EXPECT_TRUE(seen() == empty) << "redo: " << changedSince(empty);
+                      database->redo();
+                    }
+                    EXPECT_TRUE(seen() == full) << "redone: " << changedSince(full);
+                    database->undo();
+                    EXPECT_TRUE(seen() == empty) << "redone and undone: " << changedSince(empty);
+                  });
+  database->redo();
+  const auto changes = random;
+  const auto begin = [&] {
+    random = changes;
+    database->startTransaction();
+    for (int n = 0; n < 10; ++n) change();
+  };
+  begin();
+  withShortMemory([&] { database->abortTransaction(); },
+                  [&](bool) {
+                    if (database->numActiveTransactions() > 0) database->abortTransaction();
+                    EXPECT_TRUE(seen() == full) << "aborted: " << changedSince(full);
+                    begin();
+                  });
+  database->abortTransaction();
+  withShortMemory([&] { database->pageObjects(); }, [&](bool) { EXPECT_TRUE(seen() == full) << changedSince(full); });
+  withShortMemory(
+      [&] {
+        database->pageObjects();
+        (void)seen();
+      },
+      [&](bool) { EXPECT_TRUE(seen() == full) << "paged: " << changedSince(full); });
+  withShortMemory(
+      [&] {
+        fileOf(database, {KvDb::kDwg, KvDb::vAC15});
+      },
+      [&](bool) { EXPECT_TRUE(seen() == full) << "saved: " << changedSince(full); });
 }
 
 INSTANTIATE_TEST_SUITE_P(Drawings, RandomDrawing, testing::Combine(testing::Range(1u, 16u), testing::Bool()));

@@ -122,6 +122,14 @@ protected:
   }
 
   KvDbEntityPtr entity(size_t i, KvDb::OpenMode mode = KvDb::kForWrite) { return entities[i].safeOpenObject(mode); }
+  ShapePtr openInAnyWay(const KvDbObjectId& id) { // for write
+    const KvDb::OpenMode first = oneIn(2) ? KvDb::kForRead : KvDb::kForWrite;
+    const ShapePtr shape = open(id, first);
+    if (first == KvDb::kForWrite && oneIn(4)) shape->downgradeOpen();
+    if (oneIn(2)) return open(id);
+    EXPECT_EQ(shape->upgradeOpen(), eOk);
+    return shape;
+  }
 
   size_t pick(size_t n) { return random() % n; }
   bool oneIn(size_t n) { return pick(n) == 0; }
@@ -147,18 +155,20 @@ protected:
     return now;
   }
 
-  // --- steps. The controller keeps `limit` of them beside the open one.
+  // --- steps. The controller keeps `limit` of them beside the open one. Without a controller, the last one stays until
+  // the next one has a change.
   void end(History& history) {
-    while (history.steps.size() > limit) history.steps.pop_front();
+    while (history.steps.size() > std::max<size_t>(limit, 1)) history.steps.pop_front();
     history.isOpen = false;
   }
   void begin(History& history, const Model& state, History::Kind kind = History::kPlain) {
     end(history);
+    if (limit == 0) history.steps.clear();
     history.steps.push_back({state, kind});
     history.isOpen = true;
   }
   void startStep(History::Kind kind = History::kPlain) {
-    begin(undo, model, kind);
+    kind == History::kPlain ? end(undo) : begin(undo, model, kind);
     redo = {};
     hasSteps = true;
   }
@@ -208,18 +218,20 @@ protected:
       after.things[numIds++] = {false, 0, shape->points(), owner, KvDbObjectId()};
       return change(after, [&] { database->addKvDbObject(shape, owner, id.getHandle()); });
     }
-    case 1: after.things[i].isErased = true; return change(after, [&] { EXPECT_EQ(open(ids[i])->erase(), eOk); });
+    case 1:
+      after.things[i].isErased = true;
+      return change(after, [&] { EXPECT_EQ(openInAnyWay(ids[i])->erase(), eOk); });
     case 2:
     case 3:
       after.things[i].colour = static_cast<KvInt32>(random());
-      return change(after, [&] { open(ids[i])->setColour(after.things[i].colour); });
+      return change(after, [&] { openInAnyWay(ids[i])->setColour(after.things[i].colour); });
     case 4: {
       const size_t j = living();
       if (i == j || j == kIds) return;
       std::swap(after.things[i].colour, after.things[j].colour);
       std::swap(after.things[i].points, after.things[j].points);
       std::swap(after.things[i].reactor, after.things[j].reactor);
-      return change(after, [&] { open(ids[i])->swapIdWith(ids[j]); });
+      return change(after, [&] { openInAnyWay(ids[i])->swapIdWith(ids[j]); });
     }
     case 5: {
       KvDbObjectId& reactor = after.things[i].reactor;
@@ -227,9 +239,9 @@ protected:
       reactor = old.isNull() ? ids[pick(numIds)] : KvDbObjectId();
       return change(after, [&] {
         if (old.isNull())
-          open(ids[i])->addPersistentReactor(reactor);
+          openInAnyWay(ids[i])->addPersistentReactor(reactor);
         else
-          open(ids[i])->removePersistentReactor(old);
+          openInAnyWay(ids[i])->removePersistentReactor(old);
       });
     }
     case 6:
@@ -241,12 +253,12 @@ protected:
       after.dimasz = model.dimasz + 1;
       return change(after, [&] { database->setDimasz(after.dimasz); });
     case 8: after.project += L"\U0001F3E0"; return change(after, [&] { database->setPROJECTNAME(after.project); });
-    case 9: after.things[i].points.push_back(1); return change(after, [&] { open(ids[i])->addPoint(1); });
+    case 9: after.things[i].points.push_back(1); return change(after, [&] { openInAnyWay(ids[i])->addPoint(1); });
     case 10: {
       const ShapePtr shape = Shape::createObject();
       shape->changePoints() = after.things[i].points = {5};
       after.things[i].colour = 0;
-      return change(after, [&] { open(ids[i])->handOverTo(shape); });
+      return change(after, [&] { openInAnyWay(ids[i])->handOverTo(shape); });
     }
     default: {
       std::vector<double>& points = after.things[i].points;
@@ -257,7 +269,7 @@ protected:
         points.resize(at);
       else
         points[at] += 1e-12; // less than any tolerance
-      return change(after, [&] { open(ids[i])->changePoints() = points; });
+      return change(after, [&] { openInAnyWay(ids[i])->changePoints() = points; });
     }
     }
   }
@@ -346,8 +358,8 @@ protected:
     }
     const bool begins = oneIn(2);
     database->blockUndoRecording(begins);
-    if (undo.isBlockStarted) startStep(History::kBlockEnd);
-    if (begins) startStep(History::kBlockBegin);
+    if (undo.isBlockStarted) startStep(limit ? History::kBlockEnd : History::kPlain);
+    if (begins) startStep(limit ? History::kBlockBegin : History::kPlain);
     undo.isBlockStarted = begins;
   }
 

@@ -6,6 +6,7 @@
 #include "DbSymUtl.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "UndoHost.h"
+#include "UndoSteps.h"
 #include <random>
 
 namespace {
@@ -130,7 +131,7 @@ TEST_P(RandomTable, findsItsRecordsUnderUndoAndRedo) {
       redo.pop_back();
       undo.push_back(before);
     } else {
-      database->startUndoRecord();
+      startChangedStep(database);
       undo.push_back(before);
       redo.clear();
       if (what < 7)

@@ -96,6 +96,49 @@ TEST_F(Undo, takesTransactionsAsStepsWhereTheHostOpensNone) {
   EXPECT_EQ(colour(), 2);
 }
 
+TEST_F(Undo, passesOverCommandsThatWereCancelled) {
+  for (const size_t stepsKept : {0, 100})
+    for (const bool hasSteps : {false, true}) {
+      createDrawing(stepsKept);
+      id = add();
+      const auto run = [&](KvInt32 value, bool isCancelled) {
+        if (hasSteps) database->startUndoRecord();
+        database->startTransaction();
+        setColour(value);
+        isCancelled ? database->abortTransaction() : database->endTransaction();
+      };
+      run(1, true);
+      EXPECT_FALSE(database->hasUndo());
+      run(1, false);
+      for (const KvInt32 value : {2, 3}) run(value, true);
+      EXPECT_EQ(colour(), 1);
+      database->undo();
+      EXPECT_EQ(colour(), 0);
+      EXPECT_FALSE(database->hasUndo());
+      database->redo();
+      EXPECT_EQ(colour(), 1);
+      database->undo();
+      database->startUndoRecord();
+      EXPECT_FALSE(database->hasRedo());
+    }
+}
+
+TEST_F(Undo, ofABlockTakesTheLastStepIfNoOthersAreKept) {
+  createDrawing(0);
+  id = add();
+  database->blockUndoRecording(true);
+  EXPECT_TRUE(database->isUndoBlockStarted());
+  for (const KvInt32 value : {1, 2}) {
+    database->startUndoRecord();
+    setColour(value);
+  }
+  database->blockUndoRecording(false);
+  EXPECT_FALSE(database->isUndoBlockStarted());
+  database->undo();
+  EXPECT_EQ(colour(), 1);
+  EXPECT_FALSE(database->hasUndo());
+}
+
 TEST_F(Undo, restoresSettingsAlsoAfterTheDrawingItselfWasRecorded) {
   database->startUndoRecord();
   database->assertWriteEnabled(true, true);
@@ -160,9 +203,15 @@ TEST_F(Undo, hasNoGapsWhenABlockCannotGoBackToTheController) {
   open(fresh)->refusal = eNotApplicable;
   StepsInMemory::isFull = true;
   EXPECT_EQ(errorCodeOf([&] { database->undo(); }), eNotApplicable);
-  StepsInMemory::isFull = false;
   EXPECT_EQ(colour(), 3);
-  EXPECT_FALSE(database->hasUndo()) << "parts of the block would lead to states that never were";
+  EXPECT_EQ(errorCodeOf([&] { database->startUndoRecord(); }), eWriteFailed);
+  StepsInMemory::isFull = false;
+  database->startUndoRecord();
+  open(fresh)->refusal = eOk;
+  database->undo();
+  EXPECT_EQ(colour(), 1);
+  database->undo();
+  EXPECT_TRUE(id.isErased());
 }
 
 TEST_F(Undo, recordsOfUnknownKindAreErrors) {
@@ -241,6 +290,48 @@ TEST_F(Undo, ofOneOpenObjectDiscardsItsChanges) {
   shape->changePoints() = {1, 2, 3};
   kvdbDiscardChanges(shape);
   EXPECT_EQ(shape->points(), std::vector<double>());
+}
+
+TEST_F(Undo, discardsNothingInAnObjectOutsideDrawings) {
+  const ShapePtr shape = Shape::createObject();
+  shape->addPoint(1);
+  kvdbDiscardChanges(shape);
+  EXPECT_EQ(shape->points(), std::vector<double>({1}));
+}
+
+TEST_F(Undo, recordsWhatClassesChangeWhileTheyAreRecorded) {
+  struct Busy : Shape {
+    void dwgOutFields(KvDbDwgFiler* filer) const override {
+      if (filer->filerType() == KvDbFiler::kUndoFiler && onRecord) onRecord();
+      Shape::dwgOutFields(filer);
+    }
+    std::function<void()> onRecord;
+  };
+  for (const bool differences : {false, true}) {
+    kvdbSetDiffUndoEnabled(differences);
+    const KvSmartPtr<Busy> busy = KvDbNewObject<Busy>::createObject();
+    busy->changePoints() = {1};
+    const KvDbObjectId busyId = database->addKvDbObject(busy), other = add({3});
+    const std::function<void()> changes[] = {[&] { busy->changePoints() = {2}; },
+                                             [&] { busy->handOverTo(Shape::createObject()); }};
+    for (const auto& change : changes) {
+      database->startUndoRecord();
+      int changed = 0;
+      busy->onRecord = [&] {
+        database->setLTSCALE(10 + ++changed);
+        open(other)->changePoints().push_back(changed);
+        busy->changePoints();
+      };
+      change();
+      busy->onRecord = nullptr;
+      EXPECT_EQ(open(other, KvDb::kForRead)->points().size(), 1u + static_cast<size_t>(changed));
+      EXPECT_GT(changed, 0);
+      database->undo();
+      EXPECT_EQ(open(busyId, KvDb::kForRead)->points(), std::vector<double>({1}));
+      EXPECT_EQ(open(other, KvDb::kForRead)->points(), std::vector<double>({3}));
+      EXPECT_EQ(database->getLTSCALE(), 1);
+    }
+  }
 }
 
 TEST_F(Undo, turnsBackIdsThatWereReplaced) {

@@ -161,7 +161,7 @@ TEST_F(ByName, theApplicationsSettingsAreTheHosts) {
   set(L"mtmode", 1); // the value does not change
   set(L"PICKBOX", 50);
   EXPECT_EQ(takeHeard(), "[MTMODE MTMODE][PICKBOX PICKBOX]");
-  database->undo();
+  EXPECT_FALSE(database->hasUndo());
   EXPECT_EQ(second->getSysVar(L"PICKBOX")->getInt16(), 50);
 
   struct School : HostServices {

@@ -17,6 +17,7 @@
 #include "KvTestHost.h"
 #include "RxEventImpl.h"
 #include "Variables/SysVarValidator.h"
+#include "UndoSteps.h"
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
@@ -282,7 +283,7 @@ struct Settings : KvTestHost {
       for (const T& value : samples.legal) (database->*variable.set)(value);
       database->abortTransaction();
       expect(old);
-      database->startUndoRecord();
+      startChangedStep(database);
       for (const T& value : samples.legal) (database->*variable.set)(value);
       const T set = (database->*variable.get)();
       database->undo();

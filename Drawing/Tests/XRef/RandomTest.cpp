@@ -193,7 +193,7 @@ struct RandomXrefs : TestXrefs, testing::WithParamInterface<unsigned> {
   }
 
   void step() {
-    database->startUndoRecord();
+    startChangedStep(database);
     plans.resize(++now);
     Plan next = plans.back();
     events.untilThrow = below(4) == 0 ? static_cast<int>(below(16)) : -1;

@@ -14,6 +14,7 @@
 #include "Filers/IdFiler.h"
 #include "TestDrawing.h"
 #include "XRefMan.h"
+#include "UndoSteps.h"
 #include <filesystem>
 #include <functional>
 #include <random>
@@ -199,7 +200,7 @@ protected:
   void expectStepsUndone(const std::vector<std::function<void()>>& steps) {
     std::vector<std::string> states{picture()};
     for (const auto& step : steps) {
-      database->startUndoRecord();
+      startChangedStep(database);
       step();
       states.push_back(picture());
     }

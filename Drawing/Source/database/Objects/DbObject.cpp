@@ -139,7 +139,7 @@ void KvDbObjectImpl::endWriting(KvDbObject* object) {
   object->xmitPropagateModify();
   if (!pImpl->isDBRO()) return;
   pImpl->setWriteEnabled(false);
-  if (KvDbUndoFilerImpl* undo = databaseImpl->existingUndoFiler()) undo->commitDiff(object);
+  if (KvDbUndoFilerImpl* undo = databaseImpl->existingUndoFiler()) undo->objectCloses(object);
   KV_ASSERT(pImpl->isErasedAtOpening() ||
             (!pImpl->isModifiedItself() && !pImpl->isModifiedXData() && !pImpl->isNewObject()));
 }

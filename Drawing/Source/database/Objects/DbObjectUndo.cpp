@@ -10,6 +10,7 @@
 #include "DbEntityExtensions.h"
 #include "DwgProxyFiler.h"
 #include <map>
+#include <optional>
 
 void KvDbObjectImpl::disableUndoRecording(bool disable) {
   noteUndoState();
@@ -32,6 +33,8 @@ void KvDbObjectImpl::wrEraseUndo(KvDbObject* object, bool erased) {
 static KvProxyStuff* stuffOfProxy(KvDbObjectImpl* impl) { return impl->isAProxy() ? impl->getProxyStuff() : nullptr; }
 
 void KvDbObjectImpl::wrHandOverUndo(KvDbObject* oldObject) {
+  std::optional<KvDbUndoImage> image;
+  if (KvDbTransactImpl::getImpl(oldObject->database())->dueUndoFiler()) image.emplace(oldObject);
   KvDbDwgFiler* undo = beginForcedUndoRecord(oldObject, KvDbObject::desc(), kUndoHandOver);
   if (!undo) return;
   KvDbTransactImpl::getImpl(oldObject->database())->keepDisplaced(oldObject);
@@ -39,7 +42,8 @@ void KvDbObjectImpl::wrHandOverUndo(KvDbObject* oldObject) {
   if (const KvProxyStuff* stuff =
           stuffOfProxy(oldObject->m_pImpl)) // a proxy cannot be added to a database without its class
     undo->wrString(stuff->representedClass.isNull() ? KvString() : stuff->representedClass->name());
-  oldObject->dwgOut(undo);
+  if (!image) image.emplace(oldObject);
+  image->copyTo(undo);
   undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->getStreamOffset()));
   undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->getStreamSize()));
   if (const KvObjectContainer* list = kvdbContainerOf(oldObject->m_pImpl)) list->writePartialUndo(undo);

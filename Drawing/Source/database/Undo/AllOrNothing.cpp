@@ -73,7 +73,7 @@ struct ChangingDatabase {
       : database(changing), hasHistory(hasHistoryOf(KvDbTransactImpl::getImpl(changing))),
         recording(KvDbTransactImpl::getImpl(changing)), change(changing) {}
   static bool hasHistoryOf(const KvDbTransactImpl* impl) {
-    return impl->numActiveTransactions() > 0 || (impl->existingUndoFiler() && impl->existingUndoFiler()->hasData());
+    return impl->numActiveTransactions() > 0 || (impl->existingUndoFiler() && impl->existingUndoFiler()->isRecording());
   }
 
   KvDbDatabasePtr database;

@@ -86,16 +86,18 @@ std::exception_ptr KvDbTransactImpl::rollBack(KvInt64 from) {
 // Runs `work` in a step of its own. If it throws, restores the database and returns the exception.
 template<class Work> std::exception_ptr KvDbTransactImpl::recordStep(Work work) {
   const bool wasStepOpen = m_pUndoFiler->isStepOpen();
-  KvInt64 start = -1;
+  bool hasBegun = false;
   try {
-    start = m_pUndoFiler->beginStep();
+    m_pUndoFiler->beginStep();
+    hasBegun = true;
+    m_pUndoFiler->writeEmptyRecord(); // each undo can be followed by a redo, and the reverse
     work();
     return nullptr;
   } catch (...) {
     const std::exception_ptr thrown = std::current_exception();
     abortAll(0);
-    if (start >= 0) {
-      if (rollBack(start)) KV_FAIL();
+    if (hasBegun) {
+      if (rollBack(0)) KV_FAIL();
       if (wasStepOpen) m_pUndoFiler->resumeStep();
     }
     return thrown;
@@ -109,9 +111,9 @@ void KvDbDatabase::undo() {
   if (numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
   const KvSmartPtr<KvDbUndoFilerImpl> undo = impl->m_pUndoFiler;
   if (undo.isNull() || !undo->hasData()) throw KvError(eNothingToUndo);
-  KvDbDatabaseReactors::fire_undoStarted(this, false);
   KvSmartPtr<KvDbUndoFilerImpl> redo = undo->redoFiler;
   if (redo.isNull()) redo = KvDbUndoFilerImpl::newUndoFiler(this, KvDbUndoFilerImpl::kRedo);
+  KvDbDatabaseReactors::fire_undoStarted(this, false);
   std::exception_ptr thrown;
   {
     const KvDbTransactImpl::Replay replay(impl, undo, redo);
@@ -213,6 +215,7 @@ void KvDbDatabase::undoBack() {
 
 void KvDbTransactImpl::writeUndoBlock(bool begin) {
   database()->startUndoRecord();
+  if (recordingUndoFiler() && !m_pUndoFiler->keepsSteps()) return setUndoBlockStarted(begin); // undo takes one step
   if (kvdbBeginUndoRecord(database(), begin ? kUndoBlockBegin : kUndoBlockEnd)) {
     m_pUndoFiler->setUndoOption(begin ? KvDbUndoController::kBlockBegin : KvDbUndoController::kBlockEnd);
     setUndoBlockStarted(begin);

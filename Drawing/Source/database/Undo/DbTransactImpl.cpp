@@ -147,6 +147,7 @@ void KvDbTransactImpl::announceEnd() {
 
 void KvDbTransactImpl::finishEnd() {
   const std::exception_ptr thrown = closeLevel(kEnded);
+  if (m_levels.empty() && !m_pUndoFiler.isNull() && !isPerformingDbUndo()) m_pUndoFiler->dropFormerStep();
   KvDbDatabaseReactors::fire_transactionEnded(database());
   if (thrown) std::rethrow_exception(thrown);
 }
@@ -166,6 +167,12 @@ std::exception_ptr KvDbTransactImpl::closeLevel(Outcome outcome) {
 void KvDbTransactImpl::mergeIntoOuterLevel() {
   const int outer = numActiveTransactions() - 1;
   Level& outerLevel = m_levels[static_cast<size_t>(outer) - 1];
+  const auto makeRoom = [](auto& into, const auto& from) {
+    const size_t needed = into.size() + from.size();
+    if (needed > into.capacity()) kvdbTryTwice([&] { into.reserve(std::max(needed, into.capacity() * 2)); });
+  };
+  makeRoom(outerLevel.changes, m_levels.back().changes); // nothing may fail below
+  makeRoom(outerLevel.variables, m_levels.back().variables);
   for (const Change& change : m_levels.back().changes) {
     lowerLevel(change.object, outer);
     if (change.levelBefore < outer) outerLevel.changes.push_back(change);
@@ -220,8 +227,14 @@ void KvDbDatabase::abortTransaction() {
   const int level = numActiveTransactions();
   impl->m_levels.back().isClosing = true;
   KvDbTransactImpl::ExceptionKeeper keeper(impl);
-  KvDbDatabaseReactors::fire_transactionAboutToAbort(this);
-  impl->announceAbort();
+  try {
+    KvDbDatabaseReactors::fire_transactionAboutToAbort(this);
+    impl->announceAbort();
+  } catch (...) { // memory is short, and nothing has been restored yet
+    impl->abortAll(level);
+    impl->m_levels.back().isClosing = false;
+    throw;
+  }
   impl->abortAll(level); // transactions that reactors have left open
   const bool isRecorded = !impl->m_levels.back().isUnrecorded;
   const std::exception_ptr failed = impl->takeBackLevel();
@@ -268,9 +281,10 @@ std::exception_ptr KvDbTransactImpl::takeBackLevel() {
     failed = rollBack(m_levels.back().undoStart);
     abortAll(level);
   }
+  std::vector<bool> isUndone;
+  kvdbTryTwice([&] { isUndone.resize(m_levels.back().changes.size()); });
   const std::vector<Change> changes = std::exchange(m_levels.back().changes, {});
   m_levels.back().variables.clear();
-  std::vector<bool> isUndone(changes.size());
   for (size_t i = changes.size(); i-- > 0;) {
     KvDbObjectImpl* changed = KvDbSystemInternals::getImpl(changes[i].object);
     changed->setTransModifiedIn(changes[i].levelBefore);

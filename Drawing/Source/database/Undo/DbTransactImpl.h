@@ -27,7 +27,7 @@ public:
   // Where a change is recorded now. Null while undo recording is off, and before the first step.
   KvDbUndoFilerImpl* dueUndoFiler() const {
     KvDbUndoFilerImpl* undo = recordingUndoFiler();
-    return undo && (!m_levels.empty() || undo->hasData()) ? undo : nullptr;
+    return undo && (!m_levels.empty() || undo->isRecording()) ? undo : nullptr;
   }
   void abortAll(int remaining); // aborts transactions until only `remaining` are left; throws nothing
   // How a transaction has ended, for code that starts one and then calls application code, which may end it. The result

@@ -59,12 +59,12 @@ void KvDbUndoFilerImpl::writeHead(const KvDbObjectId& id, int kind) {
 void KvDbUndoFilerImpl::writeObjectRecord(KvDbObject* object, bool full) {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   commitDiff(object);
-  writeWhole([&] {
-    if (full)
-      writeState(object, kvdbIsDiffUndoEnabled() && impl->isDiffUndoEnabled());
-    else
-      writeHead(impl->objectId(), kPartial);
-  });
+  if (!full)
+    writeWhole([&] { writeHead(impl->objectId(), kPartial); });
+  else if (kvdbIsDiffUndoEnabled() && impl->isDiffUndoEnabled())
+    writeSnapshot(object);
+  else
+    writeImage(object);
   endRedo();
 }
 
@@ -77,22 +77,15 @@ void KvDbUndoFilerImpl::writeOwnerRecord(const KvDbObjectId& id) {
 }
 
 void KvDbUndoFilerImpl::endRedo() { // its records start from a state that no longer exists
-  if (!KvDbTransactImpl::getImpl(database())->isPerformingDbUndo()) redoFiler.release();
+  if (KvDbTransactImpl::getImpl(database())->isPerformingDbUndo()) return;
+  redoFiler.release();
+  if (m_lastRecord > 0 && KvDbTransactImpl::getImpl(database())->numActiveTransactions() == 0) dropFormerStep();
 }
 
-// An empty record starts the step, so that a step without changes counts as a step too.
-KvInt64 KvDbUndoFilerImpl::beginStep() {
-  dropCutRecord();
-  const bool wasOpen = isStepOpen();
+void KvDbUndoFilerImpl::beginStep() {
   endStep();
-  try {
-    writeHead(database()->objectId(), kPartial);
-  } catch (...) {
-    wasOpen ? resumeStep() : emptyStream();
-    throw;
-  }
+  m_hasBegun = true;
   redoFiler.release();
-  return m_lastRecord;
 }
 
 void KvDbUndoFilerImpl::endStep() {
@@ -113,36 +106,64 @@ void KvDbUndoFilerImpl::dropCutRecord() {
 void KvDbUndoFilerImpl::emptyStream() {
   stream().clear();
   stream().takeFailure();
+  m_closed = {};
   m_lastRecord = -1;
+  m_hasBegun = false;
   m_option = KvDbUndoController::kDefault;
 }
 
 // --- finished steps. Each ends with the position of its last record.
 
-void KvDbUndoFilerImpl::finishStep() {
+bool KvDbUndoFilerImpl::keepsSteps() {
   if (KvDbHostAppServices* host = database()->appServices(); host && m_pController.isNull())
     m_pController = host->newUndoController();
-  if (m_pController.isNull()) return forgetDiffs();
-  commitAllDiffs();
-  writeAllDiffBases(); // the application decides how long steps are kept
-  giveToController();
+  return !m_pController.isNull();
 }
 
+void KvDbUndoFilerImpl::finishStep() {
+  const bool hasController = keepsSteps();
+  commitAllDiffs();
+  writeAllDiffBases(); // the application decides how long steps are kept
+  if (hasController) return giveToController();
+  const KvSmartPtr<KvStreamBuf> next = newUndoStream(database());
+  m_finished.reserve(1);
+  m_finished.clear();
+  m_finished.push_back(openSegment());
+  stream().setBuffer(next);
+}
+
+void KvDbUndoFilerImpl::dropFormerStep() {
+  if (isStepOpen() && m_pController.isNull()) m_finished.clear();
+}
+
+// If the controller throws, the step stays open, and it gets the others the next time.
 void KvDbUndoFilerImpl::giveToController() {
+  const Segment last = openSegment();
+  for (; !m_finished.empty(); m_finished.erase(m_finished.begin())) {
+    open(m_finished.front());
+    try {
+      pushToController();
+    } catch (...) {
+      open(last);
+      throw;
+    }
+  }
+  open(last);
+  pushToController();
+}
+
+void KvDbUndoFilerImpl::pushToController() {
   const KvInt64 end = position();
   try {
     wrInt64(m_lastRecord);
-    pushToController(position());
+    const KvInt64 length = position();
+    stream().buffer()->rewind();
+    m_pController->pushData(stream().buffer(), length, m_option);
   } catch (...) {
     stream().takeFailure();
-    seekTo(end); // the step stays open
+    seekTo(end);
     throw;
   }
-}
-
-void KvDbUndoFilerImpl::pushToController(KvInt64 length) {
-  stream().buffer()->rewind();
-  m_pController->pushData(stream().buffer(), length, m_option);
 }
 
 void KvDbUndoFilerImpl::resumeStep() {
@@ -154,6 +175,11 @@ void KvDbUndoFilerImpl::resumeStep() {
 }
 
 bool KvDbUndoFilerImpl::reopenStep() {
+  if (!m_finished.empty()) {
+    open(m_finished.back());
+    m_finished.pop_back();
+    return true;
+  }
   if (m_pController.isNull() || !m_pController->hasData()) return false;
   emptyStream();
   const int option = m_pController->popData(stream().buffer());
@@ -172,30 +198,30 @@ void KvDbUndoFilerImpl::open(const Segment& segment) {
   m_option = segment.option;
 }
 
-// Returns replayed steps to the controller, so that new changes do not become part of an old step.
-void KvDbUndoFilerImpl::putBack(const std::vector<Segment>& replayed, bool wasOpen) {
-  for (size_t i = replayed.size(); i-- > 0;) {
-    open(replayed[i]);
-    if (i == 0 && wasOpen) return;
-    try {
-      pushToController(replayed[i].end + KvInt64(sizeof m_lastRecord)); // their bytes have not changed
-    } catch (...) {
-      return i == 0 ? open(replayed[i]) : clear(-1); // undo must not skip a step
-    }
-  }
+// Returns replayed steps to the history. Must not fail: the memory for it has been reserved.
+void KvDbUndoFilerImpl::putBack(const std::vector<Segment>& replayed, bool wasOpen,
+                                const KvSmartPtr<KvStreamBuf>& next) {
+  m_finished.insert(m_finished.end(), replayed.rbegin(), replayed.rend());
+  if (wasOpen) return void(reopenStep());
+  stream().setBuffer(next); // new changes must not become part of an old step
   emptyStream();
 }
 
 int KvDbUndoFilerImpl::numMarks() const {
-  int marks = m_option == KvDbUndoController::kMarker;
-  if (m_pController.isNull()) return marks;
-  bool isInBlock = m_option == KvDbUndoController::kBlockEnd;
-  for (const KvSmartPtr<KvRxIterator> it = m_pController->newRecordIterator(); !it->done(); it->next()) {
-    const KvRxObjectPtr record = it->object();
-    const int option = static_cast<KvDbUndoControllerRecord*>(record.get())->option();
+  int marks = 0;
+  bool isInBlock = false;
+  const auto count = [&](int option) { // newest first
     if (option == KvDbUndoController::kBlockBegin || option == KvDbUndoController::kBlockEnd)
       isInBlock = option == KvDbUndoController::kBlockEnd;
     marks += option == KvDbUndoController::kMarker && !isInBlock;
+  };
+  if (isStepOpen()) count(m_option);
+  if (m_pController.isNull() && isStepOpen()) return marks;
+  for (size_t i = m_finished.size(); i-- > 0;) count(m_finished[i].option);
+  if (m_pController.isNull()) return marks;
+  for (const KvSmartPtr<KvRxIterator> it = m_pController->newRecordIterator(); !it->done(); it->next()) {
+    const KvRxObjectPtr record = it->object();
+    count(static_cast<KvDbUndoControllerRecord*>(record.get())->option());
   }
   return marks;
 }
@@ -203,6 +229,7 @@ int KvDbUndoFilerImpl::numMarks() const {
 void KvDbUndoFilerImpl::clear(KvInt64 keepFrom) {
   dropCutRecord();
   if (!m_pController.isNull() && m_pController->hasData()) m_pController->clearData();
+  m_finished.clear();
   redoFiler.release();
   KvDbTransactImpl::getImpl(database())->forgetSavedImages();
   if (keepFrom < 0) {
@@ -210,6 +237,7 @@ void KvDbUndoFilerImpl::clear(KvInt64 keepFrom) {
     return emptyStream();
   }
   m_option = KvDbUndoController::kDefault;
+  m_hasBegun = false;
   if (m_lastRecord < keepFrom) {
     m_lastRecord = -1;
     return;
@@ -226,23 +254,25 @@ void KvDbUndoFilerImpl::undoStep(const std::function<void()>& finish) {
   dropCutRecord();
   commitAllDiffs();
   const ReplayMark mark(this);
-  const bool wasOpen = m_lastRecord >= 0;
-  std::vector<Segment> replayed; // newest first
+  const bool wasOpen = isStepOpen();
+  const KvSmartPtr<KvStreamBuf> next = newUndoStream(database()); // if the steps must be put back
+  std::vector<Segment> replayed;                                  // newest first
   try {
-    while (m_lastRecord >= 0 || reopenStep()) {
-      KvInt64 end = position();
-      replayed.push_back({stream().buffer(), end, m_lastRecord, m_option});
-      while (m_lastRecord >= 0) end = replayRecord(end);
-      if (!KvDbTransactImpl::getImpl(database())->isUndoingBlock()) break;
-      stream().setBuffer(
-          newUndoStream(database())); // for the previous step; this one is kept until the whole block has been undone
-    }
+    do {
+      if (!replayed.empty()) stream().setBuffer(newUndoStream(database())); // all are kept until the last is undone
+      replayed.reserve(replayed.size() + 1);
+      m_finished.reserve(m_finished.size() + replayed.size() + 1);
+      if (!isStepOpen() && !reopenStep()) break;
+      replayed.push_back(openSegment());
+      for (KvInt64 end = position(); isStepOpen();) end = replayRecord(end);
+    } while (KvDbTransactImpl::getImpl(database())->isUndoingBlock());
     finish();
   } catch (...) {
     putBackDiffs();
-    putBack(replayed, wasOpen);
+    putBack(replayed, wasOpen, next);
     throw;
   }
+  if (m_pController.isNull()) m_finished.clear(); // it was the last step
   emptyStream();
 }
 
@@ -251,7 +281,12 @@ std::exception_ptr KvDbUndoFilerImpl::rollBack(KvInt64 from) {
   KvFirstException thrown;
   dropCutRecord();
   for (KvInt64 end = position(), start; (start = m_lastRecord) >= from; end = start) {
-    thrown.attempt([&] { replayRecord(end); });
+    thrown.attempt([&] {
+      kvdbTryTwice([&] {
+        m_lastRecord = start;
+        replayRecord(end);
+      });
+    });
     if (m_lastRecord == start) return thrown.get(); // the stream itself cannot be read
   }
   seekTo(from);
@@ -313,8 +348,7 @@ void KvDbUndoFilerImpl::restoreState(KvDbObject* object, int kind) {
   if ((kind & ~kHadDifference) == kImage) {
     failed = object->dwgIn(this);
   } else {
-    KvDbUndoObjFiler state(database(), takePending(object));
-    failed = object->dwgIn(&state);
+    failed = readPending(object);
   }
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (failed != eOk) throw KvError_WithId(failed, impl->objectId(), object->isA()->name());

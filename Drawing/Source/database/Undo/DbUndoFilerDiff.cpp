@@ -22,24 +22,42 @@ void KvDbUndoFilerImpl::writeAllDiffBases() {
   m_bases = States();
 }
 
-void KvDbUndoFilerImpl::writeState(const KvDbObject* object, bool inMemory) {
+template<class Write>
+void KvDbUndoFilerImpl::writeStateHead(const KvDbObject* object, RecordKind kind, Write writeState) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  writeDiffBase(impl->objectId()); // the object's last difference needs it, and its state changes from here on
-  writeHead(impl->objectId(), (inMemory ? kSnapshot : kImage) | (impl->isDiffSaved(m_role) ? kHadDifference : 0));
-  if (inMemory)
-    m_pending.insert_or_assign(idOf(object), kvdbStateOf(object));
-  else
-    object->dwgOut(this);
+  writeWhole([&] {
+    writeDiffBase(impl->objectId()); // the object's last difference needs it, and its state changes from here on
+    writeHead(impl->objectId(), kind | (impl->isDiffSaved(m_role) ? kHadDifference : 0));
+    writeState();
+  });
   m_bases.erase(idOf(object));
   impl->setDiffSaved(m_role, false);
 }
 
+void KvDbUndoFilerImpl::writeImage(KvDbObject* object) {
+  KvDbUndoImage image(object);
+  writeStateHead(object, kImage, [&] { image.copyTo(this); });
+}
+
+void KvDbUndoFilerImpl::writeSnapshot(KvDbObject* object) {
+  KvDbObjectState state = kvdbStateOf(object);
+  writeStateHead(object, kSnapshot, [&] { m_pending.insert_or_assign(idOf(object), std::move(state)); });
+}
+
+void KvDbUndoFilerImpl::objectCloses(const KvDbObject* object) {
+  if (m_isReplaying || !m_pending.contains(idOf(object))) return;
+  const auto [closed, isFirst] = m_closed.try_emplace(idOf(object), false);
+  isFirst ? commitDiff(object) : void(closed->second = true);
+}
+
 void KvDbUndoFilerImpl::commitDiff(const KvDbObject* object) {
-  const auto pending = m_isReplaying ? m_pending.end() : m_pending.find(idOf(object));
+  if (m_isReplaying || !m_pending.contains(idOf(object))) return;
+  const KvDbObjectState newer = kvdbStateOf(object);
+  const auto pending = m_pending.find(idOf(object)); // now: the class may have changed other objects
   if (pending == m_pending.end()) return;
   writeWhole([&] {
     writeHead(pending->first, kDifference);
-    kvdbWriteDifference(*this, kvdbStateOf(object), pending->second);
+    kvdbWriteDifference(*this, newer, pending->second);
   });
   m_pending.erase(pending);
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
@@ -61,8 +79,13 @@ void KvDbUndoFilerImpl::commitAllDiffs() {
 void KvDbUndoFilerImpl::keepDiffBase(KvDbObject* object) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (!impl->isDiffSaved(m_role)) return;
-  m_bases.try_emplace(idOf(object), kvdbStateOf(object));
-  impl->setDiffSaved(m_role, false);
+  impl->setDiffSaved(m_role, false); // first, since the class may change the object while it is written
+  try {
+    m_bases.try_emplace(idOf(object), kvdbStateOf(object));
+  } catch (...) {
+    impl->setDiffSaved(m_role, true);
+    throw;
+  }
 }
 
 void KvDbTransactImpl::keepDiffBases(KvDbObject* object, bool isRecorded) {
@@ -94,11 +117,14 @@ void KvDbObjectImpl::changeOwner(const KvDbObjectId& id, const KvDbObjectId& own
 
 void KvDbUndoFilerImpl::replayDifference(const KvDbObjectId& id) {
   const KvDbObjectPtr object = openRecorded(id, KvDb::kForRead);
-  const auto base = m_bases.extract(id);
-  if (object.isNull()) return;
-  KvDbObjectState newer = base.empty() ? kvdbStateOf(object) : std::move(base.mapped());
+  if (object.isNull()) return void(m_bases.erase(id));
+  KvDbObjectState present;
+  const auto base = m_bases.find(id);
+  if (base == m_bases.end()) present = kvdbStateOf(object);
+  KvDbObjectState& newer = base == m_bases.end() ? present : base->second;
   m_pending.insert_or_assign(id, kvdbReadDifference(*this, newer));
   m_replayedBases.try_emplace(id, std::move(newer));
+  if (base != m_bases.end()) m_bases.erase(base);
   KvDbSystemInternals::getImpl(object)->setDiffSaved(m_role, false);
 }
 
@@ -109,10 +135,22 @@ KvDbObjectState KvDbUndoFilerImpl::readBytes() {
   return state;
 }
 
-KvDbObjectState KvDbUndoFilerImpl::takePending(const KvDbObject* object) {
-  auto pending = m_pending.extract(idOf(object));
-  if (pending.empty()) throw KvError(eInvalidInput);
-  return std::move(pending.mapped());
+// If it throws, the state stays pending.
+KvResult KvDbUndoFilerImpl::readPending(KvDbObject* object) {
+  KvDbStub* id = idOf(object);
+  const auto pending = m_pending.find(id);
+  if (pending == m_pending.end()) throw KvError(eInvalidInput);
+  KvDbObjectState& kept = pending->second;
+  KvDbUndoObjFiler state(database(), std::move(kept));
+  state.rewind();
+  try {
+    const KvResult result = object->dwgIn(&state);
+    m_pending.erase(id);
+    return result;
+  } catch (...) {
+    kept = state.takeState();
+    throw;
+  }
 }
 
 // After a failed replay: the differences are in the history again, and their objects return to the states that were the
@@ -132,11 +170,14 @@ void KvDbUndoFilerImpl::forgetDiffs() {
 void KvDbUndoFilerImpl::discardChanges(KvDbObject* object) {
   const auto pending = m_pending.find(idOf(object));
   if (pending == m_pending.end()) return;
+  if (const auto closed = m_closed.find(idOf(object)); closed != m_closed.end() && closed->second)
+    throw KvError(eNotApplicable); // the state is that of an earlier opening
   KvDbUndoObjFiler state(database(), pending->second);
   kvThrowIfFailed(object->dwgIn(&state));
 }
 
 void kvdbDiscardChanges(KvDbObject* object) {
+  if (!object->isDBRO()) return;
   KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(object->database())->existingUndoFiler();
   if (!undo) return;
   const KvDbUndoRecordingOff off(object);

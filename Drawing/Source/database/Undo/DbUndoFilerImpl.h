@@ -8,7 +8,20 @@
 #include "DbUndoObjFiler.h"
 #include <exception>
 #include <functional>
+#include <new>
 #include <unordered_map>
+
+// Memory can be short for a moment. What restores a drawing must then go on, so it is tried once more.
+template<class Step> void kvdbTryTwice(Step step) {
+  try {
+    step();
+    return;
+  } catch (const std::bad_alloc&) {
+  } catch (const KvError& error) {
+    if (error.code() != eOutOfMemory) throw;
+  }
+  step();
+}
 
 // The stream of a step. It remembers that a write has failed, for example because memory or the disk is full.
 class KvUndoStream {
@@ -47,18 +60,24 @@ public:
   KvDbFiler::FilerType filerType() const override { return KvDbFiler::kUndoFiler; }
 
   // --- recording
-  // Passes the open step to the controller, ends redo and starts a new step. Returns its position for rollBack.
-  KvInt64 beginStep();
-  void endStep();                                        // the next record starts a new step
+  // Ends the open step and redo, and starts a new step, which counts once it has a record: until then, undo takes back
+  // the step before.
+  void beginStep();
+  void endStep(); // passes the open step to the controller; the next record starts a new one
+  bool isRecording() { return m_hasBegun || hasData(); } // outside transactions
+  void writeEmptyRecord() {                              // makes the step count even if it changes nothing
+    writeWhole([this] { writeHead(database()->objectId(), kPartial); });
+  }
   void writeObjectRecord(KvDbObject* object, bool full); // an image, or the head of a partial record
   void writeOwnerRecord(const KvDbObjectId& id);         // records the present owner of the id
   KvInt64 levelStart() {                                 // position for rollBack of a transaction that starts now
     dropCutRecord();
     return position();
   }
-  bool isStepOpen() const { return m_lastRecord >= 0; }
-  void resumeStep();                                    // continues the previous step after beginStep has failed
-  bool reopenStep();                                    // reopens the newest step of the controller; false if none
+  bool isStepOpen() const { return m_lastRecord >= 0; } // and has a record
+  void resumeStep();                                    // continues the step before
+  bool keepsSteps();                                    // false: without a controller, only the last step is kept
+  void dropFormerStep();                                // if a later step counts, and only the last one is kept
   void setUndoOption(int option) { m_option = option; } // a KvDbUndoController option for the open step
 
   // --- replay, newest record first
@@ -71,7 +90,7 @@ public:
   // --- history
   bool hasData() {
     dropCutRecord();
-    return m_lastRecord >= 0 || (!m_pController.isNull() && m_pController->hasData());
+    return isStepOpen() || !m_finished.empty() || (!m_pController.isNull() && m_pController->hasData());
   }
   int numMarks() const;         // undo marks outside of undo blocks
   void clear(KvInt64 keepFrom); // deletes all records before this position; -1 deletes all
@@ -80,8 +99,11 @@ public:
 
   // --- difference undo. The first change of an object writes a short record (a snapshot) and keeps the object's old
   // state in memory. When the object closes, only the difference between its new and its old state is written. The new
-  // state, the base of the difference, must be available when the difference is replayed.
-  void commitDiff(const KvDbObject* object); // writes the difference of an object that closes
+  // state, the base of the difference, must be available when the difference is replayed. If an object is changed again
+  // in the same step, its second old state stays in memory until the step ends: applications may open a large object
+  // for each of its parts.
+  void objectCloses(const KvDbObject* object);
+  void commitDiff(const KvDbObject* object); // writes the difference if there is a snapshot
   void keepDiffBase(KvDbObject* object);     // keeps the base before a change whose old state is not recorded here
   void discardChanges(KvDbObject* object);   // restores the old state that is in memory
 
@@ -102,7 +124,9 @@ private:
     KvInt64 end, lastRecord;
     int option;
   };
+  Segment openSegment() const { return {stream().buffer(), position(), m_lastRecord, m_option}; }
   void open(const Segment& segment);
+  bool reopenStep(); // reopens the newest finished step; false if there is none
   void emptyStream();
   void seekTo(KvInt64 position) { stream().seek(position, KvDb::kSeekFromStart); }
   KvInt64 position() const { return static_cast<KvInt64>(tell()); }
@@ -123,20 +147,22 @@ private:
   void dropCutRecord(); // removes a record that was not written completely
   void finishStep();
   void giveToController();
-  void pushToController(KvInt64 length);
-  void putBack(const std::vector<Segment>& replayed, bool wasOpen);
+  void pushToController();
+  void putBack(const std::vector<Segment>& replayed, bool wasOpen, const KvSmartPtr<KvStreamBuf>& next);
   KvInt64 replayRecord(KvInt64 end);
   void replayObject(const KvDbObjectId& id, int kind, KvInt64 end);
   void restoreState(KvDbObject* object, int kind);
   // Returns null if the object has been erased permanently; its records are skipped.
   static KvDbObjectPtr openRecorded(const KvDbObjectId& id, KvDb::OpenMode mode, KvDb::OpenMode* before = nullptr);
 
-  void writeState(const KvDbObject* object, bool inMemory);
+  void writeImage(KvDbObject* object);
+  void writeSnapshot(KvDbObject* object);
+  template<class Write> void writeStateHead(const KvDbObject* object, RecordKind kind, Write writeState);
   void commitAllDiffs();
   void writeDiffBase(const KvDbObjectId& id);
   void writeAllDiffBases();
   void replayDifference(const KvDbObjectId& id);
-  KvDbObjectState takePending(const KvDbObject* object);
+  KvResult readPending(KvDbObject* object);
   KvDbObjectState readBytes();
   void putBackDiffs();
   void forgetDiffs();
@@ -155,10 +181,15 @@ private:
 
   Role m_role = kUndo;
   bool m_isReplaying = false;
-  States m_pending;          // old states of snapshots that have no difference yet
-  States m_bases;            // bases of objects that have changed since without a record here
-  States m_replayedBases;    // bases that the running replay has used; needed again if it fails
-  KvInt64 m_lastRecord = -1; // position of the newest record; -1 if no step is open
+  States m_pending;                             // old states of snapshots that have no difference yet
+  std::unordered_map<KvDbStub*, bool> m_closed; // whether a state of an object that has closed in this step is pending
+  States m_bases;                               // bases of objects that have changed since without a record here
+  States m_replayedBases;                       // bases that the running replay has used; needed again if it fails
+  bool m_hasBegun = false;                      // beginStep has been called for the open step
+  KvInt64 m_lastRecord = -1;                    // position of the newest record; -1 if the open step has none
   int m_option = KvDbUndoController::kDefault;
+  // Finished steps that the controller does not have, newest last: the last step if there is no controller, and those
+  // that a failed undo has taken from it.
+  std::vector<Segment> m_finished;
   KvSmartPtr<KvDbUndoController> m_pController; // created when the first step is finished
 };

@@ -1,7 +1,42 @@
 #include "DbUndoObjFiler.h"
 
-#include "DbObject.h"
+#include "DbDatabase.h"
+#include "Objects/DbObjectImpl.h"
 #include <cstring>
+
+namespace {
+
+// What the object changes in itself meanwhile is not recorded: that would write it again, without end.
+void write(const KvDbObject* object, KvDbDwgFiler* filer) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  const bool isDrawing = object == object->database(); // whose settings are recorded one by one
+  const struct Unrecorded {
+    KvDbObjectImpl* impl;
+    ~Unrecorded() {
+      if (impl) impl->disableUndoRecording(false);
+    }
+  } unrecorded{isDrawing ? nullptr : impl};
+  if (!isDrawing) impl->disableUndoRecording(true);
+  object->dwgOut(filer);
+}
+
+} // namespace
+
+KvDbUndoImage::KvDbUndoImage(const KvDbObject* object) {
+  setDatabase(object->database());
+  write(object, this);
+}
+
+void KvDbUndoImage::copyTo(KvDbDwgFiler* filer) {
+  KvUInt8 bytes[1024];
+  rewind();
+  for (KvUInt64 left = stream().length(); left > 0;) {
+    const auto n = static_cast<KvUInt32>(std::min<KvUInt64>(left, sizeof bytes));
+    rdBytes(bytes, n);
+    filer->wrBytes(bytes, n);
+    left -= n;
+  }
+}
 
 bool KvDbObjectState::isEqual(size_t value, const KvDbObjectState& other, size_t otherValue) const {
   const KvUInt32 start = startOf(value), n = startOf(value + 1) - start, otherStart = other.startOf(otherValue);
@@ -12,7 +47,7 @@ bool KvDbObjectState::isEqual(size_t value, const KvDbObjectState& other, size_t
 KvDbObjectState kvdbStateOf(const KvDbObject* object) {
   KvDbUndoObjFiler filer(object->database());
   filer.reserve(32, 256); // most objects are smaller
-  object->dwgOut(&filer);
+  write(object, &filer);
   return filer.takeState();
 }
 

@@ -1,3 +1,5 @@
+// KvDbUndoImage: the state of one object, for its undo record.
+//
 // KvDbUndoObjFiler: writes the state of one object to memory in the form of an undo image. Two states are compared
 // value by value; their difference is written to the undo stream, and gives the older state when it is applied to the
 // newer.
@@ -6,6 +8,15 @@
 #include "DbCopyFiler.h"
 #include "DbUndoFiler.h"
 #include <vector>
+
+// Create it before the record begins: when an object is written, its class or an overrule may change other objects, and
+// their records must not lie within this one.
+class KvDbUndoImage : public KvStaticRxObject<KvDbDwgCopyFiler<KvCopyFilerBase<KvDbUndoFiler, KvScratchStream>>> {
+public:
+  explicit KvDbUndoImage(const KvDbObject* object);
+  KvDbFiler::FilerType filerType() const override { return KvDbFiler::kUndoFiler; }
+  void copyTo(KvDbDwgFiler* filer);
+};
 
 class KvDbObjectState { // the bytes of the state, and the position of each value
 public:
