@@ -330,6 +330,9 @@ public:
   // step. If undo or redo throws, the drawing and its undo history are unchanged. In a drawing for which
   // startUndoRecord has never been called, each outermost transaction is a step. During a transaction, these functions
   // do nothing, except for the queries, clearUndo and clearRedo.
+  //
+  // undo passes over commands that have changed nothing or were aborted, and takes back the one before. So an
+  // application that keeps a list of command names must leave these commands out.
   void startUndoRecord();
   bool hasUndo() const;
   void undo(); // throws eNothingToUndo if there is no step
@@ -341,7 +344,9 @@ public:
   void undoBack();    // reverts all steps back to the last mark, or all steps if there is none
   bool hasUndoMark() const;
   int getUNDOMARKS() const;
-  void blockUndoRecording(bool begin); // all steps between begin = true and begin = false are reverted together
+  // All steps between begin = true and begin = false are reverted together. Without an undo controller, only the last
+  // of them can be.
+  void blockUndoRecording(bool begin);
   bool isUndoBlockStarted() const;
   KvDbDwgFiler* undoFiler(); // for partial undo records of the database itself; null if none is to be written
   void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override;
