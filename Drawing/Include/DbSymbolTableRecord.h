@@ -28,7 +28,6 @@ public:
 protected:
   // Returns eDuplicateRecordName when unerasing if the name is now used by another record.
   KvResult subErase(bool erasing) override;
-  void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) override;
   KvDbObjectPtr subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const override;
 };
 

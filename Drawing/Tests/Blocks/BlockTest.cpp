@@ -437,6 +437,12 @@ TEST_F(Blocks, aHandOverIsUndoneWithAllEntities) {
   BlockImpl::addReferenceId(block(id), reference);
   EXPECT_EQ(errorCodeOf([&] { block(model)->handOverTo(newBlock(L"Other")); }), eReservedSpace);
   EXPECT_THROW(block(id)->handOverTo(newBlock(L"Door")), KvError_DuplicateRecordName);
+  const auto markers = [&] {
+    const KvDbObjectId begin = block(id)->openBlockBegin()->objectId(), end = block(id)->openBlockEnd()->objectId();
+    EXPECT_TRUE(begin->ownerId() == id && end->ownerId() == id);
+    return Ids{begin, end};
+  };
+  const Ids former = markers();
   database->startUndoRecord();
   EXPECT_EQ(openAs(ids[0])->erase(), eOk);
   {
@@ -444,12 +450,14 @@ TEST_F(Blocks, aHandOverIsUndoneWithAllEntities) {
     successor->appendKvDbEntity(Wire::createObject());
     block(id)->handOverTo(successor);
   }
+  EXPECT_EQ(markers(), former);
   const Ids brought = listed(id);
   EXPECT_EQ(brought.size(), 1u);
   EXPECT_TRUE(ids[1].isErased());
   EXPECT_EQ(table()->getAt(L"*D1"), id);
   EXPECT_TRUE(BlockImpl::hasReferenceIds(block(id)));
   database->undo();
+  EXPECT_EQ(markers(), former);
   EXPECT_EQ(table()->getAt(L"*U1"), id);
   EXPECT_EQ(listed(id), ids);
   for (const KvDbObjectId& each : ids) EXPECT_EQ(openAs(each)->ownerId(), id);

@@ -108,6 +108,19 @@ TEST_F(TableTest, followsExchangedIds) {
   EXPECT_EQ(table->getAt(L"B"), a);
 }
 
+TEST_F(TableTest, followsHandOvers) {
+  const KvDbObjectId a = add(L"A"), b = add(L"B");
+  database->disableUndoRecording(false);
+  database->startTransaction();
+  EXPECT_THROW(open(a)->handOverTo(record(L"b")), KvError_DuplicateRecordName);
+  open(a)->handOverTo(record(L"C"));
+  open(b)->handOverTo(record(L"A"));
+  EXPECT_TRUE(table->getAt(L"C") == a && table->getAt(L"A") == b && !table->has(L"B"));
+  EXPECT_THROW(add(L"C"), KvError_DuplicateRecordName);
+  database->abortTransaction();
+  EXPECT_TRUE(table->getAt(L"A") == a && table->getAt(L"B") == b && !table->has(L"C"));
+}
+
 TEST_F(TableTest, isWalkedInBothDirections) {
   const KvDbObjectId a = add(L"C"), b = add(L"B"), c = add(L"A");
   database->startTransaction();

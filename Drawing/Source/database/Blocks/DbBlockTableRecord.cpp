@@ -273,25 +273,25 @@ KvResult KvDbBlockTableRecord::subErase(bool erasing) {
   return KvDbSymbolTableRecord::subErase(erasing);
 }
 
-void KvDbBlockTableRecordImpl::beforeHandOver() {
+void KvDbBlockTableRecordImpl::beforeHandOver(KvDbObject* newObject) {
+  if (!isUndoing()) {
+    if (KvDbBlockTableImpl::spaceNamed(m_baseName) != KvDbBlockTableImpl::kNoSpace) throw KvError(eReservedSpace);
+    const KvDbBlockTableRecordPtr successor = KvDbBlockTableRecord::cast(newObject);
+    const KvDbBlockTablePtr table = KvDbBlockTable::cast(ownerId().openObject());
+    if (!successor.isNull() && !table.isNull()) nameSuccessor(implOf<Impl>(successor), table);
+  }
   kvdbUnloadBeforeBlockIsReplaced(static_cast<KvDbBlockTableRecord*>(getObject()));
 }
 
-// The list of references belongs to the id, so the new object takes it over.
+// The list of references and the markers belong to the id, so the new object takes them over.
 void KvDbBlockTableRecord::subHandOverTo(KvDbObject* newObject) {
   Impl* impl = implOf<Impl>(this);
-  const KvDbBlockTableRecordPtr successor = KvDbBlockTableRecord::cast(newObject);
-  const KvDbBlockTablePtr table = KvDbBlockTable::cast(ownerId().openObject());
-  if (!isUndoing() && KvDbBlockTableImpl::spaceNamed(impl->baseName()) != KvDbBlockTableImpl::kNoSpace)
-    throw KvError(eReservedSpace);
-  const bool isReplaced = !successor.isNull() && !table.isNull();
-  if (!isUndoing()) {
-    if (isReplaced) impl->nameSuccessor(implOf<Impl>(successor), table);
-    impl->eraseEntities();
-  }
-  if (isReplaced) {
-    impl->swapReferences(implOf<Impl>(successor));
-    implOf<KvDbBlockTableImpl>(table)->needSorting();
+  if (!isUndoing()) impl->eraseEntities();
+  if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(newObject); !block.isNull()) {
+    Impl* successor = implOf<Impl>(block);
+    impl->swapReferences(successor);
+    successor->m_BlockBeginId = std::exchange(impl->m_BlockBeginId, KvDbObjectId());
+    successor->m_BlockEndId = std::exchange(impl->m_BlockEndId, KvDbObjectId());
   }
   KvDbSymbolTableRecord::subHandOverTo(newObject);
 }

@@ -103,7 +103,7 @@ public:
   void endMTLoading(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version) override;
   bool isAnnotative() const override; // for a variant of a dynamic block: as its definition
   void forgetIds() override;
-  void beforeHandOver() override;
+  void beforeHandOver(KvDbObject* successor) override;
 
   KvDbHardOwnershipId m_BlockBeginId, m_BlockEndId;
   KvDbHardPointerId m_layoutId;

@@ -183,6 +183,7 @@ KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const 
     formerContent = kvdbOwnedIds(former);
     KvDbBlockTableRecordImpl::clearEntities(former); // else the hand-over erases them too early
     former->handOverTo(block, false, false);
+    for (const KvDbObjectId& marker : kvdbOwnedIds(block)) formerContent.remove(marker); // the new block has taken them
   }
   KvGeMatrix3d fromBase;
   if (original->objectId() == source->getModelSpaceId())

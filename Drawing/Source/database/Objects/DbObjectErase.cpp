@@ -5,6 +5,7 @@
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
 #include "Gs/KvGsCache.h"
+#include "Tables/DbSymbolTableImpl.h"
 #include "XData/XDataBase.h"
 #include "ObjectContainer.h"
 
@@ -92,7 +93,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   if (newList) newList->checkJoining(database);
   kvDbTrackClass(database, newObject);
   const KvDbObjectPtr keepOld(oldObject);
-  oldImpl->beforeHandOver();
+  oldImpl->beforeHandOver(newObject);
   announceChange(oldObject);
   checkPair(); // reactors may have done it themselves
   wrHandOverUndo(oldObject);
@@ -107,6 +108,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   newImpl->setDatabase(database);
   oldImpl->m_id.setNull();
   id->setObject(newObject);
+  KvDbSymbolTableImpl::idTakenOver(id, oldObject, newObject);
 
   newImpl->setNewObject(oldImpl->isNewObject());
   newImpl->setUndoing(oldImpl->isUndoing());
@@ -179,6 +181,8 @@ void KvDbObjectImpl::exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, b
   std::swap(implA->m_id, implB->m_id);
   implA->m_id->setObject(a);
   implB->m_id->setObject(b);
+  KvDbSymbolTableImpl::idTakenOver(implA->m_id, b, a);
+  KvDbSymbolTableImpl::idTakenOver(implB->m_id, a, b);
   for (KvDbObject* object : {a, b}) // during undo, the owned objects have records of their own
     if (!implA->isUndoing() && !object->m_pImpl->isKvDbObjectIdsInFlux())
       updateOwnedObjects(object, object->m_pImpl->m_id);

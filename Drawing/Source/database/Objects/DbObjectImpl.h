@@ -344,8 +344,9 @@ public:
   virtual void extensionAttached(KvDbObject*) {}
   virtual void writingEnds(KvDbObject*) {} // called when the object is closed, while it is still open for write
   virtual KvDbObjectContextDataManager* contextDataManager() const { return nullptr; } // null if it has no contexts
-  virtual void idsTranslated() {}  // called for a copy when the ids of all copies have been translated
-  virtual void beforeHandOver() {} // for changes that undo must reverse in this object, not in the one that replaces it
+  virtual void idsTranslated() {} // called for a copy when the ids of all copies have been translated
+  // For checks, and for changes that undo must reverse in this object, not in the one that replaces it.
+  virtual void beforeHandOver(KvDbObject* /*successor*/) {}
   virtual bool subErasePermanently() { return true; }
   virtual void adjustProxyForSave(KvDbDxfFiler*) {}
   // Always returns eOk: a group that no class reads is skipped.

@@ -10,6 +10,11 @@
 #include "Objects/Conversion.h"
 #include <algorithm>
 
+KvDbSymbolTableImpl* KvDbSymbolTableImpl::inMemory(const KvDbObjectId& table) {
+  const auto* object = table.isNull() ? nullptr : dynamic_cast<KvDbSymbolTable*>(table->getObjectPtr());
+  return object ? implOf<KvDbSymbolTableImpl>(object) : nullptr;
+}
+
 bool KvDbSymbolTableImpl::isValidRecordClass(const KvRxClass* cls) const {
   return cls && cls->isDerivedFrom(KvDbSymbolTableRecord::desc());
 }
@@ -131,6 +136,17 @@ void KvDbSymbolTableImpl::nameRestored(const KvString& oldName, const KvString& 
   if (!m_sorted) return;
   if (const long position = positionOf(oldName, id); position >= 0)
     moveName(static_cast<KvUInt32>(position), oldName, newName);
+}
+
+static KvString nameOf(const KvDbObject* object) {
+  const auto* record = dynamic_cast<const KvDbSymbolTableRecord*>(object);
+  return record ? implOf<KvDbSymbolTableRecordImpl>(record)->getName() : KvString();
+}
+
+void KvDbSymbolTableImpl::idTakenOver(const KvDbObjectId& record, const KvDbObject* former,
+                                      const KvDbObject* successor) {
+  if (KvDbSymbolTableImpl* table = inMemory(record->ownerId()))
+    table->nameRestored(nameOf(former), nameOf(successor), record);
 }
 
 // --- adding records. Undo removes the last record, or adds it again, so the whole list need not be stored for each

@@ -12,6 +12,10 @@
 
 class KvDbSymbolTableImpl : public KvDbObjectImpl {
 public:
+  // Returns null if the id is not that of a table in memory. Does not open it, because updating the index does not
+  // count as a change of the table.
+  static KvDbSymbolTableImpl* inMemory(const KvDbObjectId& table);
+
   // --- properties of the table class
   virtual KvString dxfTableName() const { return L"SYMBOL_TABLE_RECORD"; }
   virtual bool isValidRecordClass(const KvRxClass* cls) const;
@@ -37,6 +41,8 @@ public:
   // under its old name. Returns eDuplicateRecordName if another record has the new name and neither is erased.
   KvResult renameRecord(const KvString& oldName, const KvString& newName, KvDbSymbolTableRecord* record);
   void nameRestored(const KvString& oldName, const KvString& newName, const KvDbObjectId& id); // only updates the index
+  // Updates the index of the table that has the record, if any, when another object has taken over its id.
+  static void idTakenOver(const KvDbObjectId& record, const KvDbObject* former, const KvDbObject* successor);
   // Whether undo or redo may give the name to a record again: true if an erased record has it, or if any record was
   // renamed.
   bool mayBeRestoredByUndo(const KvString& name) const { return m_hasRenamed || !getIdByName(name, true).isNull(); }

@@ -68,24 +68,19 @@ void KvDbSymbolTableRecordImpl::storeName(const KvString& name) {
   if (result == eKeyNotFound) setKeyName(name); // the record is just being added to the table
 }
 
-// Does not open the table, because updating its index does not count as a change of the table.
-KvDbSymbolTableImpl* KvDbSymbolTableRecordImpl::owningTable() const {
-  const KvDbObjectId owner = ownerId();
-  const auto* table = owner.isNull() ? nullptr : dynamic_cast<KvDbSymbolTable*>(owner->getObjectPtr());
-  return table ? implOf<KvDbSymbolTableImpl>(table) : nullptr;
-}
-
 void KvDbSymbolTableRecordImpl::restoreName(const KvString& name) {
   if (name == m_Name) return;
-  if (KvDbSymbolTableImpl* table = owningTable()) table->nameRestored(m_Name, name, objectId());
+  if (KvDbSymbolTableImpl* table = KvDbSymbolTableImpl::inMemory(ownerId()))
+    table->nameRestored(m_Name, name, objectId());
   m_Name = name;
 }
 
-// --- erasing records and swapping ids
+// --- erasing and replacing records
 
 void KvDbSymbolTableRecordImpl::setErased(bool erased) {
   KvDbObjectImpl::setErased(erased);
-  if (KvDbSymbolTableImpl* table = erased ? nullptr : owningTable()) table->recordUnerased(m_Name, objectId());
+  if (KvDbSymbolTableImpl* table = erased ? nullptr : KvDbSymbolTableImpl::inMemory(ownerId()))
+    table->recordUnerased(m_Name, objectId());
 }
 
 KvResult KvDbSymbolTableRecord::subErase(bool erasing) {
@@ -97,13 +92,14 @@ KvResult KvDbSymbolTableRecord::subErase(bool erasing) {
   return taken ? eDuplicateRecordName : eOk;
 }
 
-void KvDbSymbolTableRecord::subSwapIdWith(const KvDbObjectId& otherId, bool, bool) {
-  const KvDbObjectPtr other = otherId.openObject(KvDb::kForRead, true);
-  if (const KvDbSymbolTableRecordPtr twin = cast(other); !twin.isNull() && twin->getName().iCompare(getName()) == 0)
-    return;
-  for (const KvDbObject* object : {static_cast<const KvDbObject*>(this), static_cast<const KvDbObject*>(other.get())})
-    if (const auto* record = dynamic_cast<const KvDbSymbolTableRecord*>(object))
-      if (KvDbSymbolTableImpl* table = implOf<KvDbSymbolTableRecordImpl>(record)->owningTable()) table->needSorting();
+void KvDbSymbolTableRecordImpl::beforeHandOver(KvDbObject* successor) {
+  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(successor);
+  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(ownerId().openObject());
+  if (record.isNull() || table.isNull() || isRestoredByUndo()) return;
+  const KvDbSymbolTableImpl* tableImpl = implOf<KvDbSymbolTableImpl>(table);
+  if (!tableImpl->needNameUnicity(record)) return;
+  const KvDbObjectId rival = tableImpl->rivalOf(objectId(), getName(), record->getName());
+  if (!rival.isNull()) throw KvError_DuplicateRecordName(rival);
 }
 
 // --- xrefs

@@ -45,7 +45,8 @@ public:
   virtual void setKeyName(const KvString& name) { m_Name = name; } // does not update the index of the table
   // For reading and undo. Also updates the index of the table, even if another record has the name.
   void restoreName(const KvString& name);
-  void setErased(bool erased) override; // also updates the index of the table
+  void setErased(bool erased) override;                // also updates the index of the table
+  void beforeHandOver(KvDbObject* successor) override; // throws KvError_DuplicateRecordName if its name is in use
   // The name as DWG filers store it. Blocks store their number separately, and in DXF files also their flags.
   virtual const KvString& baseName() const { return m_Name; }
   virtual void restoreBaseName(const KvString& name) { restoreName(name); }
@@ -86,7 +87,6 @@ private:
   void auditListing(KvObjectAudit& audit);
   KvString shortenedName(const KvString& name) const;
   void restoreLongName();
-  KvDbSymbolTableImpl* owningTable() const; // null if the owner is not a table in memory
   void dwgInFlags(KvDbDwgFiler* filer);
   void dwgOutFlags(KvDbDwgFiler* filer) const;
 
