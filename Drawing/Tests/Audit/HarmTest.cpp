@@ -2,6 +2,7 @@
 #include "Blocks/DbBlockReferenceImpl.h"
 #include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "Blocks/DbSortentsTableImpl.h"
 #include "Database/DbDatabaseImpl.h"
 #include "DbObjectOverrule.h"
 #include "DbPlaceHolder.h"
@@ -100,6 +101,8 @@ TEST_F(AuditedDrawing, repairsWhatAnApplicationHasBroken) {
   EXPECT_EQ(openAs(layer(everything::kRoof))->erase(), eOk);                      // under the arc
   EXPECT_EQ(openAs(KvDbSymUtil::getLinetypeId(L"Fence", drawing))->erase(), eOk); // of the wall
   EXPECT_EQ(openAs(block(L"Door"))->erase(), eOk);                                // under references
+  KvDbDrawingSettings::of(drawing).setMEASUREMENT(KvDb::kMetric); // its standard dimension style is not the first one
+  KvDbDrawingSettings::of(drawing).setDIMSTYLE(wall);
   const KvDbObjectId survey = named(L"SURVEY");
   openAs<KvDbDictionary>(survey)->setAt(L"Twice", openAs(openAs<KvDbDictionary>(survey)->getAt(everything::kRoof)));
   const KvDbObjectId sheet = drawing->findLayoutNamed(L"Layout2");
@@ -113,6 +116,16 @@ TEST_F(AuditedDrawing, repairsWhatAnApplicationHasBroken) {
   EXPECT_EQ(openAs<KvDbEntity>(wall)->linetype(), L"ByLayer");
   EXPECT_FALSE(block(L"Door").isErased());
   EXPECT_EQ(openAs<KvDbDictionary>(survey)->numEntries(), 1u);
+  EXPECT_EQ(openAs<KvDbSymbolTableRecord>(drawing->getDIMSTYLE())->getName(), L"ISO-25");
+}
+
+TEST_F(AuditedDrawing, isSoundAfterAReactorOfAnEntityWasErasedForGood) {
+  const KvDbObjectId group =
+      openAs<KvDbDictionary>(drawing->getGroupDictionaryId(true))->setAt(L"G", KvDbPlaceHolder::createObject());
+  openAs(first<KvDbLine>())->addPersistentReactor(group);
+  drawing->disableUndoRecording(true);
+  EXPECT_EQ(openAs(group)->erase(), eOk);
+  EXPECT_EQ(audit(false).numErrors(), 0) << testing::PrintToString(reportsOf(*info));
 }
 
 TEST_F(AuditedDrawing, countsWhatObjectsOfAnApplicationRepairBeforeTheyReportIt) {
@@ -253,6 +266,11 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
              ->setAt(ACAD_SORTENTS, KvDbXrecord::createObject());
        },
        {nameOf(model) + ": Sort table "}},
+      {[&] {
+         implAt<KvDbSortentsTableImpl>(openAs<KvDbBlockTableRecord>(model)->getSortentsTable()->objectId())
+             ->setSortHandle(line.getHandle(), door);
+       },
+       {"AcDbSortentsTable"}},
       // the drawing itself
       {[&] { KvDbDrawingSettings::of(drawing).setCurUcsOrthoRefId(walls); },
        {"Header variables and defaults: Variable CurUcsOrthoRefId - Set to null"}},

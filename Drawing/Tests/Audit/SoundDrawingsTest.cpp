@@ -22,10 +22,12 @@ int errorsIn(KvDbDatabase* drawing, bool fix) {
   KvDbAuditInfo info;
   info.setFixErrors(fix);
   drawing->auditDatabase(&info);
-  // some programs write ids of reactors that the file does not contain
-  const auto isReactor = [](const KvAuditInfo::Report& report) { return report.value.left(8) == L"Reactor "; };
-  const int reactors = static_cast<int>(std::ranges::count_if(info.reports(), isReactor));
-  EXPECT_EQ(info.numErrors(), reactors) << textOf(info);
+  // some programs write ids of reactors that the file does not contain, and the same sort handle for several entities
+  const auto isCommon = [](const KvAuditInfo::Report& report) {
+    return report.value.left(8) == L"Reactor " || report.validation == L"Sort handle order";
+  };
+  const int common = static_cast<int>(std::ranges::count_if(info.reports(), isCommon));
+  EXPECT_EQ(info.numErrors(), common) << textOf(info);
   return info.numErrors();
 }
 

@@ -20,6 +20,7 @@
 #include "DbUnitsFormatter.h"
 #include "DbVisualStyle.h"
 #include "Objects/ObjectAudit.h"
+#include "Styles/DbDimStyleTableRecordImpl.h"
 #include "Variables/SysVarValidator.h"
 #include <cmath>
 
@@ -151,13 +152,17 @@ public:
     // without the entity module, a drawing has no dimension styles
     if (KvDbDimStyleTableRecord::desc() &&
         !isValid(KvReferenceTarget::kDimStyle, KvDbDimStyleTableRecord::desc(), false))
-      replaceBy([](KvDbDatabase* database) { return database->getDimStyleStandardId(); }, m_reports.text(msgIsInvalid),
+      replaceBy(standardDimStyle, m_reports.text(msgIsInvalid),
                 KvDbSymUtil::dimStyleStandardName(m_reports.database()->getMEASUREMENT()));
   }
   void validateMLineStyle();
   void validateTextStyle(bool nullAllowed);
 
 private:
+  static KvDbObjectId standardDimStyle(KvDbDatabase* database) { // creates it if necessary
+    const KvDbObjectId id = KvDbSymUtil::dimStyleStandardId(database);
+    return id.isNull() ? kvdbAddStandardDimStyle(database, database->getMEASUREMENT()) : id;
+  }
   KvString rangeText(Limit min, Limit max) const {
     return m_reports.text(std::is_same_v<T, double> ? msgMustBeInRealRange : msgMustBeInIntRange, min, max);
   }

@@ -110,7 +110,27 @@ void KvDbBlockBeginImpl::audit(KvObjectAudit& audit) {
 void KvDbSortentsTableImpl::audit(KvObjectAudit& audit) {
   KvDbObjectImpl::audit(audit);
   const KvDbObjectId block = findBlockId();
-  if (kvdbRefersTo(block, KvDbBlockTableRecord::desc()) || (!kvdbIsMissing(block) && block.isErased())) return;
+  if (kvdbRefersTo(block, KvDbBlockTableRecord::desc())) return auditSortHandles(audit);
+  if (!kvdbIsMissing(block) && block.isErased()) return;
   audit.repairInvalid(audit.text(msgBlockMissing, kvDbGetObjectIdName(block)), msgRemoved,
                       [&] { kvThrowIfFailed(audit.object()->erase()); });
+}
+
+// Entities that share a sort handle get consecutive ones, in the order in which they are drawn.
+void KvDbSortentsTableImpl::auditSortHandles(KvObjectAudit& audit) {
+  const std::shared_ptr<const KvDrawOrder> found = order();
+  std::vector<KvUInt64> unique = found->sortHandles;
+  std::vector<KvObjectAudit::Fault> faults; // one for all entities with the same sort handle
+  for (size_t i = 1; i < unique.size(); ++i) {
+    unique[i] = std::max(unique[i], unique[i - 1] + 1);
+    const auto isShared = [&](size_t with) { return found->sortHandles[with] == found->sortHandles[i]; };
+    if (isShared(i - 1) && (i == 1 || !isShared(i - 2)))
+      faults.push_back({audit.text(msgValue, kvDbGetHandleName(found->sortHandles[i])), audit.text(msgSortHandleOrder),
+                        audit.text(msgValue, kvDbGetHandleName(unique[i - 1]))});
+  }
+  if (faults.empty()) return;
+  audit.repair(faults, [&] {
+    for (size_t i = 0; i < unique.size(); ++i)
+      if (unique[i] != found->sortHandles[i]) setSortHandle(unique[i], found->ids[i]);
+  });
 }

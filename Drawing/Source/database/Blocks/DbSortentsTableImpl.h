@@ -49,6 +49,7 @@ public:
   void audit(KvObjectAudit& audit) override;
 
 private:
+  void auditSortHandles(KvObjectAudit& audit);
   const std::unordered_map<KvDbStub*, Place>& held() const;
   KvDrawOrder& ownOrder();
 

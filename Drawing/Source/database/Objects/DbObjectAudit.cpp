@@ -35,11 +35,12 @@ void KvDbObjectImpl::auditExtensionDictionary(KvObjectAudit& audit) {
     setExtra(&Extras::extDictionary, nullptr);
 }
 
+// A reactor that has been erased in memory is no error: files are written without it.
 void KvDbObjectImpl::auditReactors(KvObjectAudit& audit) {
   const KvDbObjectIdArray reactors = extras().persistentReactors.ids();
   KvDbObjectIdArray kept;
   for (const KvDbObjectId& id : reactors) {
-    const bool isMissing = !id.isNull() && kvdbIsMissing(id);
+    const bool isMissing = !id.isNull() && !id->flags(kErased) && kvdbIsMissing(id);
     if (!isMissing || !audit.reportInvalid(audit.text(msgReactorMissing, kvDbGetObjectIdName(id)), msgRemoved))
       kept.append(id);
   }
