@@ -49,6 +49,20 @@ TEST_F(Layouts, aNewDrawingHasItsObjectsAtTheirHandles) {
   }
 }
 
+TEST_F(Layouts, aNewDrawingNeedsNoTextOfTheApplication) {
+  struct Terse : HostServices {
+    KvString formatMessageArgs(KvUInt32, const KvMsgArgs&) override { return text; }
+    KvString text;
+  };
+  for (const KvChar* text : {L"", L"Sheet"}) {
+    KvStaticRxObject<Terse> terse;
+    terse.text = text;
+    const KvDbDatabasePtr drawing = terse.createDatabase();
+    EXPECT_EQ(drawing->countLayouts(), 3);
+    EXPECT_EQ(drawing->findLayoutNamed(L"Sheet").isNull(), !*text);
+  }
+}
+
 TEST_F(Layouts, aThousandDrawingsComeAndGo) {
   for (int i = 0; i < 1000; ++i)
     ASSERT_EQ(services.createDatabase(true, KvDb::MeasurementValue(i % 2))->countLayouts(), 3);

@@ -74,8 +74,7 @@ KvDbLayoutPtr kvdbCreateModelLayout(KvDbDatabase* database, KvDbObjectId modelSp
 }
 
 KvDbLayoutPtr kvdbCreatePaperLayout(KvDbDatabase* database, KvDbObjectId block, int tabOrder) {
-  const KvDbLayoutPtr layout =
-      createLayout(database, kvdbHostOf(database).formatMessage(msgLayoutName, tabOrder), block);
+  const KvDbLayoutPtr layout = createLayout(database, kvdbNumberedLayoutName(database, tabOrder), block);
   layout->setTabOrder(tabOrder);
   return layout;
 }

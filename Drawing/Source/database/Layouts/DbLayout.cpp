@@ -60,15 +60,21 @@ void KvDbLayout::setLayoutName(const KvString& name) {
   impl->m_layoutName = name;
 }
 
+KvString kvdbNumberedLayoutName(const KvDbDatabase* database, int number) {
+  const KvString name = kvdbHostOf(database).formatMessage(msgLayoutName, number);
+  return KvDbLayoutImpl::isValidLayoutName(name) ? name : KvString().format(L"Layout%d", number);
+}
+
 void kvdbAddLayoutToDictionary(KvDbLayout* layout, KvDbDictionary* dictionary) {
-  KvDbBaseHostAppServices& host = kvdbHostOf(dictionary->database());
   KvString name = layout->getLayoutName();
   const auto isFree = [&] {
     return !name.isEmpty() &&
            (!dictionary->has(name) || (layout->isDBRO() && dictionary->getAt(name) == layout->objectId()));
   };
-  for (int number = static_cast<int>(dictionary->numEntries()); !isFree(); ++number)
-    name = host.formatMessage(msgLayoutName, number);
+  const int numLayouts = static_cast<int>(dictionary->numEntries());
+  for (int i = 0; !isFree(); ++i) // more names than layouts are in use only if the application's text lacks the number
+    name = i <= numLayouts ? kvdbNumberedLayoutName(dictionary->database(), numLayouts + i)
+                           : KvString().format(L"Layout%d", i);
   writing<KvDbLayoutImpl>(layout)->m_layoutName = name; // setLayoutName would throw for the layout of model space
   dictionary->setAt(name, layout);
   layout->setTabOrder(static_cast<int>(dictionary->numEntries()) - 1);

@@ -87,6 +87,8 @@ private:
 };
 
 // Adds the layout as the last tab. An empty name or one in use is replaced by a numbered one.
+// "Layout1", or as the application translates it. Its text may lack the number.
+KvString kvdbNumberedLayoutName(const KvDbDatabase* database, int number);
 void kvdbAddLayoutToDictionary(KvDbLayout* layout, KvDbDictionary* dictionary);
 KvDbLayoutPtr kvdbCreateModelLayout(KvDbDatabase* database, KvDbObjectId modelSpace);
 KvDbLayoutPtr kvdbCreatePaperLayout(KvDbDatabase* database, KvDbObjectId block, int tabOrder);
