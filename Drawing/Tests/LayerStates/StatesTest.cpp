@@ -84,17 +84,19 @@ TEST_F(LayerStates, reactorsAreNotifiedAndRefusalsReturned) {
   Events events;
   EXPECT_TRUE(states->addReactor(&events));
   EXPECT_FALSE(states->addReactor(&events));
-  EXPECT_EQ(states->saveLayerState(L"", Manager::kMaskAll), eInvalidInput);
+  for (const KvChar* name : {L"", L"*Night"}) EXPECT_EQ(states->saveLayerState(name, Manager::kMaskAll), eInvalidInput);
   EXPECT_EQ(states->restoreLayerState(L"A"), eKeyNotFound);
   EXPECT_EQ(states->saveLayerState(L"A", Manager::kMaskAll), eOk);
   EXPECT_EQ(states->saveLayerState(L"B", Manager::kMaskHidden), eOk);
-  EXPECT_EQ(states->renameLayerState(L"A", L"b"), eKeyNotFound);
+  for (const KvChar* name : {L"b", L"*A"}) EXPECT_EQ(states->renameLayerState(L"A", name), eKeyNotFound);
   EXPECT_EQ(states->restoreLayerState(L"A"), eOk);
   open(walls)->setIsLocked(true);
   EXPECT_FALSE(states->compareLayerStateToDb(L"A"));
   EXPECT_EQ(states->deleteLayerState(L"A"), eOk);
-  EXPECT_EQ(events.heard, "created A; created B; renaming A; not renamed A; restoring A; restored A; differs A; "
-                          "deleting A; deleted A; ");
+  EXPECT_EQ(
+      events.heard,
+      "created A; created B; renaming A; not renamed A; renaming A; not renamed A; restoring A; restored A; differs A; "
+      "deleting A; deleted A; ");
   KvArray<KvString> visible;
   EXPECT_EQ(states->getLayerStateNames(visible, false), eOk);
   EXPECT_TRUE(visible.isEmpty());

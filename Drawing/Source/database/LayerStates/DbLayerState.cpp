@@ -214,7 +214,7 @@ KvResult KvDbLayerState::removeLayerStateLayers(KvDbDatabase* database, const Kv
 KvResult KvDbLayerState::saveGroup(KvDbDatabase* database, const KvString& name, const KvDbObjectIdArray& layers,
                                    int mask, int listed, int others) {
   if (!database) return eNoDatabase;
-  if (name.isEmpty()) return eInvalidInput;
+  if (!kvdbIsLayerStateName(name)) return eInvalidInput;
   const std::unordered_set<KvDbStub*> isListed(layers.begin(), layers.end());
   KvLayerStateData data;
   data.capture(database, mask, nullptr);

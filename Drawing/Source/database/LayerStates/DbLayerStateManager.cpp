@@ -61,7 +61,7 @@ KvResult KvDbLayerStateManager::saveLayerState(const KvString& name, LayerStateM
                                                const KvDbObjectId& viewport) {
   const KvDbDatabasePtr database(getDatabase()); // keeps the drawing, and this manager, if a reactor releases it
   if (database.isNull()) return eNoDatabase;
-  if (name.isEmpty()) return eInvalidInput;
+  if (!kvdbIsLayerStateName(name)) return eInvalidInput;
   KvDbObjectId record;
   KvFirstException late;
   const KvResult result = kvdbResultOf([&] {
@@ -154,7 +154,7 @@ KvResult KvDbLayerStateManager::renameLayerState(const KvString& oldName, const 
   KvFirstException late;
   const auto rename = [&] {
     KvDbDictionaryPtr states = KvDbDictionary::cast(layerStatesDictionaryId().openObject(KvDb::kForWrite));
-    isRenamed = !states.isNull() && states->setName(oldName, newName);
+    isRenamed = !states.isNull() && kvdbIsLayerStateName(newName) && states->setName(oldName, newName);
     states.release();
     if (!isRenamed) return;
     kvdbLayerStateIdForChange(database, newName);

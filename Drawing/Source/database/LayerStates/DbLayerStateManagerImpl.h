@@ -27,6 +27,8 @@ public:
   KvString lastRestored;
 };
 
+// A dictionary would replace a name that begins with an asterisk by a numbered one.
+inline bool kvdbIsLayerStateName(const KvString& name) { return !name.isEmpty() && name[0] != L'*'; }
 KvDbObjectId kvdbLayerStateId(const KvDbDatabase* database, const KvString& name); // null if there is none
 // The same for a state that will be changed. If it comes from an xref, the change would be lost with the xref.
 // Therefore replaces it by a copy that belongs to the drawing.

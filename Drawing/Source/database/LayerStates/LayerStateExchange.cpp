@@ -38,7 +38,7 @@ KvResult importState(KvDbDatabase* database, KvStreamBuf* stream, KvString& name
   KvString start;
   if (!nextText(start) || start != kFileStart || !nextText(start) || start != kStateStart || !nextText(name))
     return eBadTypedData;
-  if (name.isEmpty()) return eInvalidInput;
+  if (!kvdbIsLayerStateName(name)) return eInvalidInput;
   result = State::kImportSkippedExisting;
   if (State::has(database, name)) return eOk;
   KvLayerStateData data;
@@ -108,7 +108,7 @@ KvResult KvDbLayerStateManager::importLayerState(KvStreamBuf* stream, KvString& 
 KvResult KvDbLayerStateManager::importLayerStateFromDb(const KvString& name, KvDbDatabase* source) {
   const KvDbDatabasePtr database(getDatabase()), keptSource(source); // reactors may release them
   if (database.isNull() || !source) return eNoDatabase;
-  if (name.isEmpty()) return eInvalidInput;
+  if (!kvdbIsLayerStateName(name)) return eInvalidInput;
   const auto copy = [&] {
     const KvDbObjectId record = kvdbLayerStateId(source, name);
     if (record.isNull()) throw KvError_InvalidKey();
