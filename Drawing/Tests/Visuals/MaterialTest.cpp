@@ -258,7 +258,10 @@ TEST_F(Materials, OfFacesGetNamesThatAreFree) {
     EXPECT_EQ(index, 1.33);
     EXPECT_EQ(map.sourceFileName(), L"water.png");
   }
-  KvDbStub* none = nullptr;
+  const KvDbDatabasePtr other = services.createDatabase(); // the numbers go on, so that drawings can be combined
+  KvDbStub *none = nullptr, *added = nullptr;
+  EXPECT_EQ(access->faceConversionHelper(added, nullptr, other, &traits), eOk);
+  EXPECT_FALSE(materials()->has(KvDbMaterialPtr(KvDbObjectId(added).safeOpenObject())->name()));
   EXPECT_EQ(access->faceConversionHelper(none, nullptr, nullptr, &traits), eInvalidInput);
   EXPECT_EQ(none, nullptr);
 }

@@ -10,6 +10,7 @@
 #include "KvRxDynamicLinker.h"
 #include "MaterialProperties.h"
 #include "ResBuf.h"
+#include <atomic>
 
 namespace {
 
@@ -92,10 +93,9 @@ KvUInt32 KvDbMaterial::subSetAttributes(KvGiDrawableTraits* traits) const {
 
 KvDbObjectId kvdbAddMaterial(KvDbDatabase* drawing, const KvGiMaterialTraits& traits) {
   const KvDbDictionaryPtr materials = drawing->getMaterialDictionaryId(true).safeOpenObject(KvDb::kForWrite);
-  constexpr KvUInt32 kNumDefaultMaterials = 3;
-  KvUInt32 number = std::max(materials->numEntries(), kNumDefaultMaterials) - kNumDefaultMaterials;
+  static std::atomic<KvUInt32> s_number{0}; // for all drawings
   KvString name;
-  do name.format(L"Material_%u", ++number);
+  do name.format(L"Material_%u", ++s_number);
   while (materials->has(name));
   const KvDbMaterialPtr material = KvDbMaterial::createObject();
   kvThrowIfFailed(material->setName(name));
