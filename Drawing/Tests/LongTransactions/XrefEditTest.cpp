@@ -144,6 +144,21 @@ TEST_F(XrefEdit, undoTakesBackOneStepOfTheXref) {
   EXPECT_EQ(openAs<KvDbEntity>(room[0])->visibility(), KvDb::kVisible);
 }
 
+TEST_F(XrefEdit, undoLeavesAnXrefAloneThatTheEditHasNotChanged) {
+  site->startUndoRecord();
+  openAs<KvDbLine>(room[0])->setEndPoint({1, 1, 0});
+  database->startUndoRecord();
+  KvDbObjectIdArray ids = room;
+  EXPECT_EQ(edits->checkOut(edit, ids, database->getModelSpaceId(), *refused, KvDbObjectId()), eOk);
+  for (int i = 0; i < 2; ++i) {
+    database->undo();
+    EXPECT_TRUE(edit.isErased());
+    EXPECT_EQ(openAs<KvDbLine>(room[0])->endPoint(), KvGePoint3d(1, 1, 0));
+    database->redo();
+    EXPECT_FALSE(edit.isErased());
+  }
+}
+
 TEST_F(XrefEdit, reactorsChooseTheEntitiesIfTheListIsEmpty) {
   KvStaticRxObject<EditEvents> reactor;
   edits->addReactor(&reactor);

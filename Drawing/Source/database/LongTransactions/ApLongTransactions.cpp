@@ -67,8 +67,9 @@ void changeDrawings(Impl* impl, KvFirstException& late, const KvDbWork& work) {
   } else {
     const KvDbDatabasePtr kept(origin);
     const auto inXref = [&] {
-      kvdbWriteXrefDatabasesUndo(drawing, {origin->xrefBlockId()}, false);
       work();
+      const KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(origin)->existingUndoFiler();
+      if (undo && undo->isStepOpen()) kvdbWriteXrefDatabasesUndo(drawing, {origin->xrefBlockId()}, false);
     };
     endUndoStep(origin);
     // The transaction of the origin must be the outer one: a failure replays the undo records of the other drawing,
