@@ -49,9 +49,9 @@ public:
   virtual int countLayouts(const KvDbDatabase* database);
   virtual KvDbObjectId createLayout(KvDbDatabase* database, const KvString& name, KvDbObjectId* block = nullptr);
   virtual void renameLayout(KvDbDatabase* database, const KvString& oldName, const KvString& newName);
-  // Copies a paper-space layout of any drawing with everything on it. With tabOrder 0 the copy becomes the last tab. If
-  // the name is in use, the copy gets a numbered name. Returns null and changes nothing if `original` is null or the
-  // layout of model space, if the name is invalid, or on any other error.
+  // Copies a paper-space layout of any drawing with everything on it. With tabOrder 0 the copy becomes the last tab.
+  // Returns null and changes nothing if `original` is null or the layout of model space, if the name is invalid or in
+  // use, or on any other error.
   virtual KvDbObjectId cloneLayout(KvDbDatabase* database, const KvDbLayout* original, const KvString& name,
                                    int tabOrder = 0);
   virtual void deleteLayout(KvDbDatabase* database, const KvString& name);

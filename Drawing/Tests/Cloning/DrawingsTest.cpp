@@ -9,6 +9,7 @@
 #include "DbLayoutManager.h"
 #include "DbPlotSettingsValidator.h"
 #include "DbObjectReactor.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DbViewportTable.h"
 #include "DrawingWithEverything.h"
 #include "DwgProxyFiler.h"
@@ -87,6 +88,14 @@ TEST_F(Copies, aWholeDrawingIsWrittenWithItsSheetsAndSettings) {
   EXPECT_NE(copy->getLIMMAX(), KvGePoint2d(7, 8));
   expectFitForFiles(copy);
   EXPECT_TRUE(services.warnings.empty()) << services.warnings[0].second.toUtf8();
+}
+
+TEST_F(Copies, aWrittenDrawingHasTheStandardObjectsThatItsSourceLacks) {
+  const KvDbDictionaryPtr root = source->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite);
+  EXPECT_EQ(KvDbObjectPtr(root->getAt(ACAD_MLINESTYLE).safeOpenObject(KvDb::kForWrite))->erase(), eOk);
+  KvDbAuditInfo info;
+  source->wblock()->auditDatabase(&info);
+  EXPECT_EQ(info.numErrors(), 0);
 }
 
 TEST_F(Copies, aBlockIsWrittenAsASpace) {
@@ -351,12 +360,13 @@ TEST_F(Copies, aSheetIsCopiedWithinADrawingAndIntoAnother) {
   const DrawingImage before(database);
   for (KvDbDatabase* from : {source.get(), database.get()}) {
     EXPECT_TRUE(manager->cloneLayout(database, sheetOf(from, L"Layout1"), L"<bad>").isNull());
+    EXPECT_TRUE(manager->cloneLayout(database, sheetOf(from, L"Layout1"), L"own").isNull());
     EXPECT_TRUE(manager->cloneLayout(database, sheetOf(from, L"Model"), L"Second model").isNull());
   }
   EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isChangedByQueries));
-  EXPECT_EQ(look<KvDbLayout>(manager->cloneLayout(database, sheetOf(database, L"Layout1"), L"Own", 9))->getTabOrder(),
+  EXPECT_EQ(look<KvDbLayout>(manager->cloneLayout(database, sheetOf(database, L"Layout1"), L"Last", 9))->getTabOrder(),
             9);
-  EXPECT_EQ(tabs.heard, L"Foreign Own abort abort abort abort Layout5 ");
+  EXPECT_EQ(tabs.heard, L"Foreign Own abort abort abort abort abort abort Last ");
   manager->removeReactor(&tabs);
   source.release();
   expectFitForFiles(database);

@@ -2,6 +2,7 @@
 // header, which also copies the tables and standard objects that it refers to.
 #include "CloneEvents.h"
 #include "CloneSteps.h"
+#include "Database/DbDatabaseImpl.h"
 #include "DbAbstractViewportData.h"
 #include "DbAnnotationScale.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
@@ -136,6 +137,7 @@ private:
   void complete() {
     KvDbDrawingTables::of(m_pDrawing).forgetStandardRecords();
     KvDbDrawingDictionaries::of(m_pDrawing).forgetStandardDictionaries();
+    KvDbDatabaseImpl::getImpl(m_pDrawing)->auditDefaultObjects(nullptr, true); // adds what the source lacks
     kvAdjustLayouts(m_pDrawing);
     m_pDrawing->addReactor(dbLayoutUpdater());
     const KvDbAnnotationScalePtr scale = m_pSource->cannoscale();

@@ -83,7 +83,7 @@ KvDbObjectId copyLayoutInto(KvDbDatabase* database, const KvDbLayout* original, 
 }
 
 KvDbObjectId tryCopyLayout(KvDbDatabase* database, const KvDbLayout* original, const KvString& name, int tabOrder) {
-  if (!KvDbLayoutImpl::isValidLayoutName(name)) return KvDbObjectId();
+  if (!KvDbLayoutImpl::isValidLayoutName(name) || !database->findLayoutNamed(name).isNull()) return KvDbObjectId();
   try {
     KvDbAtomicChange transaction(database);
     KvDbObjectId copy;
