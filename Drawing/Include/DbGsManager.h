@@ -7,6 +7,8 @@
 //
 // With setPlotGeneration(true) in the context, the window is a plot: KvDbBaseDatabasePE::applyLayoutSettings places it
 // on the paper.
+//
+// A window on model space keeps the viewports that it was opened with. Open it again after tiles were added or erased.
 #pragma once
 
 #include "GiContextForDbDatabase.h"
