@@ -302,7 +302,23 @@ const RefusedValue kRefusedValues[] = {
         "material name", [](auto& material) { return material.setName(L"ByLayer"); }, &KvDbDatabase::globalMaterialId),
 };
 
+// Setters that change more than one object. Nothing may remain of the change if a reactor refuses it.
+const RefusedValue kChangesOfSeveralObjects[] = {
+    refused<KvDbMaterial>(
+        "material name", [](auto& material) { return material.setName(L"Steel"); }, &KvDbDatabase::globalMaterialId),
+    refused<KvDbLine>("hyperlink",
+                      [](auto& line) {
+                        const KvDbEntityHyperlinkPEPtr extension(&line);
+                        const KvDbHyperlinkCollectionPtr links = extension->getHyperlinks(&line);
+                        links->addTail(L"a", L"");
+                        extension->setHyperlinks(&line, links);
+                      }),
+};
+
 #pragma GCC diagnostic ignored "-Wunused-parameter"
+struct Veto : KvDbObjectReactor {
+  void openedForModify(const KvDbObject*) override { throw KvError(eVetoed); }
+};
 struct ObjectNotices : KvDbObjectReactor {
   std::string names;
 #define KV_OBJECT_EVENT(name, parameters, arguments)                                                                   \
@@ -340,6 +356,22 @@ TEST_F(RefusedValues, areNoChange) {
     object.release();
     EXPECT_TRUE(database->hasRedo());
     EXPECT_EQ(ofObject.names + ofDatabase.names, "");
+  }
+}
+
+TEST_F(RefusedValues, areNoChangeOfOtherObjectsIfAReactorRefuses) {
+  for (const RefusedValue& value : kChangesOfSeveralObjects) {
+    SCOPED_TRACE(value.name);
+    const KvDbObjectId id = value.object(*database);
+    database->startUndoRecord();
+    database->setLTSCALE(database->getLTSCALE() + 1);
+    database->undo();
+    KvStaticRxObject<Veto> veto;
+    const KvDbObjectPtr object = id.safeOpenObject(KvDb::kForWrite);
+    object->addReactor(&veto);
+    EXPECT_TRUE(value.refuses(object));
+    object->removeReactor(&veto);
+    EXPECT_TRUE(database->hasRedo());
   }
 }
 

@@ -18,9 +18,15 @@ KvResult KvDbMaterial::setName(const KvString& name) {
   assertWriteEnabled(false, false);
   const KvDbDictionaryPtr owner = KvDbDictionary::cast(ownerId().openObject());
   const KvString key = owner.isNull() ? KvString() : owner->nameAt(objectId());
-  if (!key.isEmpty() && key != name && (owner->upgradeOpen() != eOk || !owner->setName(key, name)))
-    return eUnknownState;
-  writing<Impl>(this)->m_name = name;
+  const bool isRenamed = !key.isEmpty() && key != name;
+  if (isRenamed) {
+    const KvDbObjectId holder = owner->getAt(name);
+    const bool isFree = !name.isEmpty() && (holder.isNull() || holder == objectId());
+    if (!isFree || owner->upgradeOpen() != eOk) return eUnknownState;
+  }
+  Impl* impl = writing<Impl>(this); // any error of a reactor is thrown here, before the entry is renamed
+  if (isRenamed && !owner->setName(key, name)) return eUnknownState;
+  impl->m_name = name;
   return eOk;
 }
 

@@ -201,6 +201,7 @@ void KvDbObjectImpl::checkXData(const KvResBuf* chain, bool mayAddApp) const {
 void KvDbObjectImpl::setXDataAddingApp(KvDbObject* object, const KvResBuf* data) {
   object->assertWriteEnabled(false, false);
   object->m_pImpl->checkXData(data, true);
+  announceChange(object); // any error of a reactor is thrown here, before the application is registered
   if (object->database()) object->database()->newRegApp(data->getString());
   object->setXData(data);
 }
