@@ -313,6 +313,7 @@ const RefusedValue kChangesOfSeveralObjects[] = {
                         links->addTail(L"a", L"");
                         extension->setHyperlinks(&line, links);
                       }),
+    refused<KvDbPlotSettings>("plot transparency", [](auto& setup) { setup.setPlotTransparency(true); }),
 };
 
 #pragma GCC diagnostic ignored "-Wunused-parameter"

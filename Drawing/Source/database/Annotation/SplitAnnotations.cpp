@@ -21,8 +21,7 @@ namespace {
 void markAsSplit(KvDbObject* object, const KvDbObjectId& original = {}) {
   const KvResBufPtr data = kvdbAnnotativeData(kvdbSplitMark, true);
   if (!original.isNull()) data->last()->setNext(KvResBuf::newRb(1005, original));
-  object->database()->newRegApp(kvdbSplitMark);
-  object->setXData(data);
+  KvDbObjectImpl::setXDataAddingApp(object, data);
 }
 
 class Splitting {

@@ -139,10 +139,9 @@ void addPurgePreventer(KvDbBlockTableRecord* block, KvDbDictionary* extension) {
 }
 
 void setTextOfApp(KvDbObject* object, const KvString& app, const KvString& text) {
-  object->database()->newRegApp(app);
   const KvResBufPtr data = KvResBuf::newRb(1001, app);
   data->setNext(KvResBuf::newRb(1000, text));
-  object->setXData(data);
+  KvDbObjectImpl::setXDataAddingApp(object, data);
 }
 
 void markIfDynamic(KvDbBlockTableRecord* block, const KvString& name) {

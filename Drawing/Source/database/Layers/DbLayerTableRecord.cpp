@@ -198,13 +198,6 @@ KvResBufPtr dataOf(const KvDbLayerTableRecord* layer, const KvChar* app) {
   return data.isNull() ? KvResBuf::newRb(1001, app) : data;
 }
 
-void storeData(KvDbLayerTableRecord* layer, const KvChar* app, const KvResBufPtr& data) {
-  KvDbSystemInternals::getImpl(layer)->checkXData(data, true);
-  layer->assertWriteEnabled(true, true);
-  layer->database()->newRegApp(app);
-  layer->setXData(data);
-}
-
 } // namespace
 
 KvCmTransparency KvDbLayerTableRecord::transparency() const {
@@ -221,7 +214,7 @@ KvResult KvDbLayerTableRecord::setTransparency(const KvCmTransparency& transpare
   KvResBufPtr item = findItem(data, 1071);
   if (item.isNull()) item = data->last()->setNext(KvResBuf::newRb(1071));
   item->setInt32(static_cast<KvInt32>(transparency.serializeOut()));
-  storeData(this, kTransparencyApp, data);
+  Impl::setXDataAddingApp(this, data);
   noteOverride(this, Override::kTransparency);
   return eOk;
 }
@@ -241,7 +234,7 @@ void KvDbLayerTableRecord::setDescription(const KvString& text) {
   KvResBufPtr item = findItem(standard->next(), 1000);
   if (item.isNull()) item = standard->insert(KvResBuf::newRb(1000));
   item->setString(text);
-  storeData(this, kDescriptionApp, data);
+  Impl::setXDataAddingApp(this, data);
   noteOverride(this, Override::kDescription);
 }
 

@@ -210,11 +210,8 @@ void KvDbLayout::setAnnoAllVisible(bool on) {
   assertWriteEnabled(false, false);
   if (on ? !database() : !hasXData(kAllAnnotationsApp)) return;
   const KvResBufPtr list = KvResBuf::newRb(1001, kAllAnnotationsApp);
-  if (on) {
-    database()->newRegApp(kAllAnnotationsApp);
-    list->setNext(KvResBuf::newRb(1070, KvInt16(1)));
-  }
-  setXData(list);
+  if (on) list->setNext(KvResBuf::newRb(1070, KvInt16(1)));
+  Impl::setXDataAddingApp(this, list);
 }
 
 // --- the rectangles of the paper

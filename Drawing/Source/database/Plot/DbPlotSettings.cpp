@@ -201,11 +201,9 @@ bool Setup::plotTransparency() const { return kvdbIsXDataSwitchOn(this, kPlotTra
 
 void Setup::setPlotTransparency(bool on) {
   if (on == plotTransparency()) return;
-  assertWriteEnabled(false, false);
   const KvResBufPtr list = KvResBuf::newRb(1001, kPlotTransparencyApp);
   list->setNext(KvResBuf::newRb(1071, KvInt32(on)));
-  if (database()) database()->newRegApp(kPlotTransparencyApp);
-  setXData(list);
+  Impl::setXDataAddingApp(this, list);
 }
 
 // --- shading

@@ -10,6 +10,7 @@
 #include "Gi/KvGiFastExtCalc.h"
 #include "GiContextForDbDatabase.h"
 #include "Gs/KvGsViewImpl.h"
+#include "Objects/DbObjectImpl.h"
 #include "ResBuf.h"
 #include "SceneClasses.h"
 #include <cmath>
@@ -144,14 +145,13 @@ KvResult KvDbAbstractViewportData::setNavvcubedisplay(KvRxObject* vp, int value)
   const KvDbObjectPtr view = kvdbAs<KvDbObject>(vp);
   if (value < 0 || value > kCubeEverywhere) return eOutOfRange;
   view->assertWriteEnabled(false, false);
-  if (KvDbDatabase* database = view->database()) database->newRegApp(kCubeApp);
   KvResBufPtr chain = view->xData(kCubeApp);
   if (cubeItemIn(chain).isNull()) {
     chain = KvResBuf::newRb(1001, kCubeApp);
     chain->setNext(KvResBuf::newRb(1070));
   }
   chain->next()->setInt16(static_cast<KvInt16>(value));
-  view->setXData(chain);
+  KvDbObjectImpl::setXDataAddingApp(view, chain);
   return eOk;
 }
 

@@ -90,10 +90,9 @@ void setXrefLayerOverrideMask(KvDbObject* layer, KvInt32 mask) {
   const KvInt32 old = getXrefLayerOverrideMask(layer);
   if (old == mask) return;
   kvThrowIfFailed(layer->upgradeOpen());
-  layer->database()->newRegApp(kOverrideApp);
   const KvResBufPtr data = old >= 0 ? layer->xData(kOverrideApp) : KvResBuf::newRb(1001, kOverrideApp);
   (old >= 0 ? data->next() : data->setNext(KvResBuf::newRb(1071)))->setInt32(mask);
-  layer->setXData(data);
+  KvDbObjectImpl::setXDataAddingApp(layer, data);
 }
 
 // --- layers
