@@ -111,6 +111,25 @@ TEST_F(RecordsOfXrefs, areCopiedToWhatTheirXrefIsThere) {
     }
 }
 
+TEST_F(RecordsOfXrefs, keepTheReactorsOfTheHost) {
+  attachAndLoad("Site");
+  const KvDbObjectId watcher = insert(block("Site")->objectId());
+  const auto spare = [&] {
+    return openAs<KvDbLinetypeTableRecord>(KvDbSymUtil::getLinetypeId(L"Site|Spare", database));
+  };
+  spare()->addPersistentReactor(watcher);
+  reload("Site");
+  EXPECT_TRUE(spare()->hasPersistentReactor(watcher));
+}
+
+TEST_F(RecordsOfXrefs, doNotDisturbTheTextForAMissingFile) {
+  attachAndLoad("Site");
+  database->setTEXTSTYLE(KvDbSymUtil::getTextStyleId(L"Site|Standard", database));
+  attach(database, "Gone");
+  EXPECT_EQ(KvDbXRefMan::load(block("Gone")), eFileNotFound);
+  EXPECT_EQ(block("Gone")->xrefStatus(), KvDb::kXrfFileNotFound);
+}
+
 TEST_F(RecordsOfXrefs, goWithTheBlock) {
   attachAndLoad("Site");
   expectStepsUndone({[&] { EXPECT_EQ(block("Site")->erase(), eOk); }});

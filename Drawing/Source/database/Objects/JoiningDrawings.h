@@ -1,5 +1,5 @@
-// A new object belongs to the drawing of the first object to which it refers, until it is added to a drawing. While that
-// drawing is loaded as an xref, the object can join the host drawing instead, if all ids in the object lead there.
+// A new object belongs to the drawing of the first object to which it refers, until it is added to a drawing. While
+// that drawing is loaded as an xref, the object can join the host drawing instead, if all ids in the object lead there.
 #pragma once
 
 class KvDbDatabase;
