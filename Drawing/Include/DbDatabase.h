@@ -243,7 +243,7 @@ public:
   // adds the number of uses of ids[i] to counts[i]
   void countHardReferences(const KvDbObjectIdArray& ids, KvUInt32* counts) const;
 
-  // --- reactors
+  // --- reactors. What they throw before a change refuses it. After a change it is too late: the change stays.
   void addReactor(KvDbDatabaseReactor* reactor) const; // ignores null, and reactors that are already registered
   void removeReactor(KvDbDatabaseReactor* reactor) const;
   virtual void addTransactionReactor(KvDbTransactionReactor* reactor);

@@ -1,5 +1,6 @@
 #include "DbPlanarEntityImpl.h"
 
+#include "Blocks/EntityContainer.h"
 #include "Ge/KvGePlane.h"
 #include "DbDwgClassMap.h"
 #include "ResBuf.h"
@@ -63,6 +64,11 @@ void KvDbPlanarEntityImpl::moveExtrusion(const KvGeMatrix3d& matrix) {
 KvResult KvDbPlanarEntity::subTransformBy(const KvGeMatrix3d& matrix) {
   if (!kvdbIsFitForEntities(matrix) || !(reading<Impl>(this)->isDistortable() || matrix.isUniScaledOrtho()))
     return eNotUniform;
+  KvDbAnnouncedParts vertices;
+  if (KvEntityContainer* list = implOf<Impl>(this)->entContainer()) {
+    KvDbObjectImpl::announceChange(this);
+    list->KvEntityContainer::forEachEntity([&](KvDbEntity* vertex) { vertices.add(vertex); });
+  }
   writing<Impl>(this)->transformBy(matrix);
   xDataTransformBy(matrix);
   return eOk;

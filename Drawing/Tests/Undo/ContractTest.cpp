@@ -5,6 +5,7 @@
 #include "DbBlockTableRecord.h"
 #include "DbDatabaseReactor.h"
 #include "DbGeoData.h"
+#include "DbIdMapping.h"
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
 #include "DbLinetypeTableRecord.h"
@@ -231,6 +232,12 @@ const RefusedValue kRefusedValues[] = {
     refused<KvDbViewTableRecord>("scale of a view", [](auto& view) { return view.setAnnotationScale(nullptr); }),
     refused<KvDbXrecord>("value of an xrecord",
                          [](auto& xrecord) { return xrecord.appendRbChain(KvResBuf::newRb(0)); }),
+    refused<KvDbXrecord>("copies for an erased owner",
+                         [](auto& object) {
+                           const KvDbIdMappingPtr copies = KvDbIdMapping::createObject();
+                           const KvDbObjectId erased = object.database()->getKvDbObjectId(1ull << 40, true);
+                           object.database()->deepCloneObjects({object.objectId()}, erased, *copies);
+                         }),
     refused<KvDbXrecord>("field", [](auto& object) { object.setField(L"TEXT", nullptr); }),
     refused<KvDbXrecord>("variable", [](auto& any) { any.database()->setLTSCALE(0); }),
     refused<KvDbXrecord>("variable by name",

@@ -6,6 +6,7 @@
 #include "DbObjectContextPE.h"
 #include "Objects/DbObjectImpl.h"
 #include "ResBuf.h"
+#include "Undo/AllOrNothing.h"
 
 static constexpr KvChar kApplication[] = L"AcadAnnotative";
 
@@ -43,12 +44,14 @@ KvResult KvDbAnnotativeEntityPE::setAnnotativeState(KvDbObject* object, bool isA
                           contexts->getDefaultContextData(object, KVDB_ANNOTATIONSCALES_COLLECTION).isNull();
   const KvDbAnnotationScalePtr scale = needsScale && object->database() ? object->database()->getCANNOSCALE() : nullptr;
   if (needsScale && scale.isNull()) return eNoDatabase;
-  object->assertWriteEnabled();
-  if (needsScale)
-    if (const KvResult failed = contexts->addContext(object, scale); failed != eOk) return failed;
-  if (!isAnnotative && !contexts.isNull()) contexts->removeAllContexts(object, KVDB_ANNOTATIONSCALES_COLLECTION);
-  kvdbSetAnnotativeMark(object, isAnnotative);
-  return eOk;
+  KvResult failed = eOk;
+  kvdbUnlessRefused(object->isDBRO() ? object->database() : nullptr, [&] {
+    object->assertWriteEnabled();
+    if (needsScale) failed = contexts->addContext(object, scale);
+    if (!isAnnotative && !contexts.isNull()) contexts->removeAllContexts(object, KVDB_ANNOTATIONSCALES_COLLECTION);
+    if (failed == eOk) kvdbSetAnnotativeMark(object, isAnnotative);
+  });
+  return failed;
 }
 
 // --- blocks, and their references, which are annotative if the block is

@@ -19,7 +19,18 @@ KvDbObjectId KvDbBlockReference::blockTableRecord() const { return reading<Impl>
 void KvDbBlockReference::setBlockTableRecord(KvDbObjectId block) {
   assertWriteEnabled(false, false);
   kvdbJoinDrawingOf(this, block);
+  Impl::announceChange(this);
+  const bool isListed = isDBRO() && block != blockTableRecord();
+  const KvDbObjectPtr former = isListed ? Impl::announceListing(blockTableRecord()) : nullptr,
+                      next = isListed ? Impl::announceListing(block) : nullptr;
   writing<Impl>(this)->setBlockRecordId(block);
+}
+
+// The list of references in the block is about to change.
+KvDbObjectPtr KvDbBlockReferenceImpl::announceListing(const KvDbObjectId& blockId) {
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject(KvDb::kForWrite, true));
+  if (!block.isNull()) announceChange(block);
+  return block.get();
 }
 
 KvDbBlockTableRecordPtr KvDbBlockReferenceImpl::getBlock() const {

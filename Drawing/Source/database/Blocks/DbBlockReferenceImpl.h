@@ -104,6 +104,9 @@ public:
   bool getAttribsFollow() const { return hasAttributes() || !getSeqEndId().isErased(); }
   bool seqendShouldPresent() const override { return hasAttributes(); }
   void forEachSubent(const std::function<void(KvDbEntity*)>& change) override; // visits only the sequence end
+  KvDbObjectPtr announceJoining() override {
+    return isKvDbObjectIdsInFlux() ? nullptr : announceListing(m_blockRecordId);
+  }
   void makeDBROList() override;
 
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
@@ -115,6 +118,7 @@ public:
   }
 
 private:
+  static KvDbObjectPtr announceListing(const KvDbObjectId& blockId); // returns the block, open for write
   void applyNestedXDictAfterExplode(KvDbObject* reference);
   void addToBlockReferences();
   void removeFromBlockReferences();

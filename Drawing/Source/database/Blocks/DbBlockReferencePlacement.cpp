@@ -176,6 +176,9 @@ KvResult KvDbBlockReference::subTransformBy(const KvGeMatrix3d& matrix) {
   if (!canPlaceBlocks(matrix) || !matrix.isUniScaledOrtho()) return eNotUniform;
   assertWriteEnabled(false, false);
   if (!isValidScale(implOf<Impl>(this)->m_placement.scale * matrix.scale())) return eInvalidInput;
+  KvDbObjectImpl::announceChange(this);
+  KvDbAnnouncedParts attributes;
+  implOf<Impl>(this)->forEachAttribute([&](KvDbAttribute* attribute) { attributes.add(attribute); });
   Impl* impl = writing<Impl>(this);
   const KvBlockPlacement old = impl->m_placement, placement = impl->movedPlacement(old, matrix);
   const KvGeMatrix3d moved = matrix * impl->rotatedAxes(old.rotation);

@@ -10,6 +10,7 @@
 #include "DbSortentsTableImpl.h"
 #include "DbViewport.h"
 #include "Layouts/DbLayoutImpl.h"
+#include "Undo/AllOrNothing.h"
 #include "XRef/XrefSteps.h"
 
 using Impl = KvDbBlockTableRecordImpl;
@@ -150,16 +151,18 @@ void KvDbBlockTableRecord::copyFrom(const KvRxObject* source) {
   const KvString name = impl->getName(), baseName = impl->baseName();
   const bool isAnonymous = impl->hasFlag(Impl::kAnonymous);
   const KvDbObjectId layout = impl->m_layoutId;
-  KvDbSymbolTableRecord::copyFrom(source);
-  if (block.get() == this) return;
-  if (isDBRO()) { // names and layouts belong to one block each
-    impl->m_baseName = baseName;
-    impl->restoreName(name);
-    impl->setFlag(Impl::kAnonymous, isAnonymous);
-    impl->m_layoutId = layout;
-  }
-  Impl::writeEntityListUndo(this);
-  implOf<Impl>(this)->replaceByCopiesOf(implOf<Impl>(block));
+  kvdbUnlessRefused(isDBRO() ? database() : nullptr, [&] {
+    KvDbSymbolTableRecord::copyFrom(source);
+    if (block.get() == this) return;
+    if (isDBRO()) { // names and layouts belong to one block each
+      impl->m_baseName = baseName;
+      impl->restoreName(name);
+      impl->setFlag(Impl::kAnonymous, isAnonymous);
+      impl->m_layoutId = layout;
+    }
+    Impl::writeEntityListUndo(this);
+    impl->replaceByCopiesOf(implOf<Impl>(block));
+  });
 }
 
 void KvDbBlockTableRecord::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {

@@ -1,6 +1,7 @@
 // Exploding an entity into a block. Either all pieces are added or none.
 #include "DbBlockTableRecordImpl.h"
 #include "ResBuf.h"
+#include "Undo/AllOrNothing.h"
 
 namespace {
 
@@ -27,13 +28,9 @@ void appendPieces(KvDbBlockTableRecord* block, const KvArray<KvRxObjectPtr>& pie
     if (xData) copyXDataDuringExplode(entity, xData);
   }
   KvDbObjectIdArray appended;
-  try {
+  kvdbUnlessRefused(block->isDBRO() ? block->database() : nullptr, [&] {
     for (const KvDbEntityPtr& entity : entities) appended.append(block->appendKvDbEntity(entity));
-  } catch (...) { // thrown by a reactor, or because the undo history could not be written
-    for (const KvDbEntityPtr& entity : entities)
-      if (entity->isDBRO()) (void)entity->erase(); // the first error is the one to report
-    throw;
-  }
+  });
   if (ids) ids->append(appended);
 }
 

@@ -68,6 +68,7 @@ void KvDbDatabase::deepCloneObjects(const KvDbObjectIdArray& ids, KvDbObjectId o
        {ownerId.database(), boundTo(*idMap, idMap->origDb()), boundTo(*idMap, idMap->destDb())})
     if (other && other != this) throw KvError(eDifferentDatabase);
   const KvDbDatabasePtr kept(this);
+  (void)ownerId.safeOpenObject(); // throws before the copy begins
   if (!isCopying(*idMap)) beginCopy(*idMap, this, this);
   continueCopy(*idMap, deferXlation, [&] {
     const KvDbObjectPtr owner = ownerId.safeOpenObject();
@@ -89,6 +90,7 @@ void KvDbDatabase::wblockCloneObjects(const KvDbObjectIdArray& ids, KvDbObjectId
   if (const KvDbDatabase* bound = boundTo(*idMap, idMap->m_pDestDb); bound && bound != destination.get())
     throw KvError(eDifferentDatabase);
   checkRule(rule);
+  (void)ownerId.safeOpenObject(); // throws before the copy begins
   const bool isFirst = !isCopying(*idMap);
   const auto copy = [&] {
     if (isFirst) {

@@ -113,6 +113,7 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   const KvDbDatabasePtr kept(this);
   KvObjectContainer* list = kvdbContainerOf(impl);
   if (list) list->checkJoining(this);
+  const KvDbObjectPtr changed = list ? list->announceJoining() : nullptr;
   kvDbTrackClass(this, object);
   if (handle.isNull()) handle = m_pDatabaseImpl->getNextAvailableHandle();
   KvDbStubExt* pRec = static_cast<KvDbStubExt*>(m_pDatabaseImpl->handleTree().createObjectId(this, handle));

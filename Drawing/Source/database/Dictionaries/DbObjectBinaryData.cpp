@@ -2,6 +2,7 @@
 #include "DbDictionary.h"
 #include "DbDxfFiler.h"
 #include "DbXrecord.h"
+#include "Objects/DbObjectImpl.h"
 #include "ResBuf.h"
 #include <algorithm>
 
@@ -9,7 +10,7 @@ KvResult KvDbObject::setBinaryData(const KvString& name, const KvBinaryData& dat
   constexpr KvUInt32 kChunkSize = 127; // maximum length of a line in DXF files
   if (name.isEmpty()) return eInvalidInput;
   if (!isDBRO()) return eNoDatabase;
-  assertWriteEnabled(false, true);
+  KvDbObjectImpl::announceChange(this);
   const KvResBufPtr head = KvResBuf::newRb();
   KvResBufPtr last = head;
   for (KvUInt32 from = 0, size = data.size(); from < size; from += kChunkSize) {
@@ -18,7 +19,9 @@ KvResult KvDbObject::setBinaryData(const KvString& name, const KvBinaryData& dat
     last = last->setNext(KvResBuf::newRb(310));
     last->setBinaryChunk(chunk);
   }
-  return createXrecord(name)->setFromRbChain(head->next());
+  const KvDbXrecordPtr xrecord = createXrecord(name);
+  assertWriteEnabled(false, true);
+  return xrecord->setFromRbChain(head->next());
 }
 
 KvResult KvDbObject::getBinaryData(const KvString& name, KvBinaryData& data) const {

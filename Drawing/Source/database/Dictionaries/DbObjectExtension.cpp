@@ -13,11 +13,11 @@ void KvDbObject::createExtensionDictionary() {
   KvDbObjectImpl::createExtensionDictionary(this);
 }
 
-void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
+KvDbDictionaryPtr KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->isDBRO()) throw KvError(eNoDatabase);
   const KvDbObjectId id = impl->extras().extDictionary;
-  if (!id.isErased()) return;
+  if (!id.isErased()) return nullptr;
   const KvDbDatabasePtr kept(impl->database());
   KvDbDictionaryPtr dictionary = id.openObject(KvDb::kForWrite, true);
   if (!dictionary.isNull()) {
@@ -37,6 +37,7 @@ void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
     impl->setExtra(&Extras::extDictionary, impl->database()->addKvDbObject(dictionary, impl->m_id));
   }
   dictionary->setTreatElementsAsHard(true);
+  return dictionary;
 }
 
 KvDbObjectId KvDbObject::extensionDictionary() const {

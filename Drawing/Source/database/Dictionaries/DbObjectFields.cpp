@@ -6,6 +6,7 @@
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "Objects/DbObjectImpl.h"
+#include "Undo/AllOrNothing.h"
 
 namespace {
 
@@ -108,30 +109,38 @@ KvDbObjectId KvDbObject::setField(const KvString& name, KvDbField* pField) {
   assertWriteEnabled(false, false);
   KvDbObject* const field = pField;
   if (!field || field == this || name.isEmpty()) throw KvError(eInvalidInput);
-  assertWriteEnabled();
-  if (isDBRO()) return storeField(this, name, field);
+  KvDbObjectId id = field->objectId();
+  if (isDBRO()) {
+    kvdbUnlessRefused(database(), [&] {
+      assertWriteEnabled();
+      id = storeField(this, name, field);
+    });
+    return id;
+  }
   KvDbObject::removeField(name);
-  const KvDbObjectId id = field->objectId();
   m_pImpl->ownExtras().waitingFields.append({name, id, id.isNull() ? field : nullptr});
   return id;
 }
 
 KvResult KvDbObject::removeField(const KvDbObjectId& id) {
   if (id.isNull()) return eInvalidInput;
-  assertWriteEnabled();
+  assertWriteEnabled(false, false);
   const KvDbDictionaryPtr fields = getFieldDictionary(KvDb::kForWrite);
   if (fields.isNull() || !fields->has(id)) return eOk;
-  fields->remove(id);
-  if (fields->numEntries() == 0) {
-    KvDbDictionaryPtr(extensionDictionary().safeOpenObject(KvDb::kForWrite))->remove(kFieldsKey);
-    (void)fields->erase(); // an overrule may refuse this
-  }
-  kvdbRemoveFromFieldList(database(), id);
+  kvdbUnlessRefused(database(), [&] {
+    assertWriteEnabled();
+    fields->remove(id);
+    if (fields->numEntries() == 0) {
+      KvDbDictionaryPtr(extensionDictionary().safeOpenObject(KvDb::kForWrite))->remove(kFieldsKey);
+      (void)fields->erase(); // an overrule may refuse this
+    }
+    kvdbRemoveFromFieldList(database(), id);
+  });
   return eOk;
 }
 
 KvDbObjectId KvDbObject::removeField(const KvString& name) {
-  assertWriteEnabled();
+  assertWriteEnabled(false, false);
   const KvDbObjectId id = getField(name);
   if (isDBRO()) {
     if (!id.isNull()) kvThrowIfFailed(removeField(id));

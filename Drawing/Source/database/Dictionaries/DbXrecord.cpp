@@ -133,7 +133,7 @@ KvDbXrecordPtr KvDbXrecord::open(KvDbObject* owner, const KvArray<KvString>& key
                                  KvDb::DuplicateRecordCloning style) {
   const bool create = mode & KvDb::kForWrite;
   const KvDbDatabasePtr kept(create ? owner->database() : nullptr);
-  if (create) owner->createExtensionDictionary();
+  const KvDbDictionaryPtr created = create ? KvDbObjectImpl::createExtensionDictionary(owner) : nullptr;
   KvDbDictionaryPtr dictionary = KvDbDictionary::cast(owner->extensionDictionary().openObject());
   if (keys.isEmpty()) return nullptr;
   for (KvUInt32 i = 0; i + 1 < keys.length() && !dictionary.isNull(); ++i)
@@ -154,7 +154,7 @@ KvDbXrecordPtr KvDbXrecord::open(KvDbObject* owner, const KvString& key, KvDb::O
 
 KvDbXrecordPtr KvDbObject::createXrecord(const KvString& name, KvDb::DuplicateRecordCloning style) {
   const KvDbDatabasePtr kept(database());
-  createExtensionDictionary();
+  const KvDbDictionaryPtr created = KvDbObjectImpl::createExtensionDictionary(this);
   const KvDbDictionaryPtr dictionary = extensionDictionary().safeOpenObject(KvDb::kForWrite);
   const bool isOld = holdsXrecord(dictionary, name);
   const KvDbXrecordPtr xrecord = entryOf<KvDbXrecord>(dictionary, name, KvDb::kForWrite, true);

@@ -10,6 +10,7 @@
 #include "Objects/JoiningDrawings.h"
 #include "DbBlockTableRecord.h"
 #include "Blocks/DbBlockReferenceImpl.h"
+#include "Undo/AllOrNothing.h"
 #include <algorithm>
 
 using Impl = KvDbEntityImpl;
@@ -68,6 +69,13 @@ void KvDbEntityImpl::setModified(bool modified) {
   if (modified) dropCaches();
 }
 
+KvDbAnnouncedParts::KvDbAnnouncedParts(KvDbEntity* owner, bool doSubents) {
+  Impl* impl = implOf<Impl>(owner);
+  if (!doSubents || !impl->entContainer()) return;
+  KvDbObjectImpl::announceChange(owner);
+  impl->forEachSubent([this](KvDbEntity* part) { add(part); });
+}
+
 // --- all properties at once
 
 void KvDbEntity::setDatabaseDefaults(KvDbDatabase* database, bool doSubents) {
@@ -75,6 +83,7 @@ void KvDbEntity::setDatabaseDefaults(KvDbDatabase* database, bool doSubents) {
   if (!database) database = m_pImpl->database();
   if (!database) throw KvError(eNoDatabase);
   if (!kvdbCanJoin(this, database)) throw KvError(eDifferentDatabase);
+  const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   impl->setDatabase(database);
   if (!impl->isGiven(Impl::kColorGiven)) kvThrowIfFailed(setColor(database->getCECOLOR(), false));
@@ -101,6 +110,7 @@ void KvDbEntity::setPropertiesFrom(const KvDbEntity* source, bool doSubents) {
   assertWriteEnabled(false, false);
   const Impl* from = reading<Impl>(source);
   if (database() && from->database() && database() != from->database()) throw KvError(eDifferentDatabase);
+  const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   impl->setPropertiesFrom(from);
   impl->applyToSubents(doSubents, [=](KvDbEntity* subent) { subent->setPropertiesFrom(source, false); });
@@ -166,12 +176,14 @@ KvResult KvDbEntity::subOpen(KvDb::OpenMode mode) {
 }
 
 void KvDbEntity::copyFrom(const KvRxObject* source) {
-  KvDbObject::copyFrom(source);
-  if (KvDbObjectContextDataManager* contexts = m_pImpl->contextDataManager(); contexts && isDBRO())
-    kvThrowIfFailed(contexts->saveToExtensionDictionary(this));
   KvEntityContainer* const list = m_pImpl->entContainer();
-  if (!list || source == this) return;
-  list->replaceByCopiesOf(implOf<Impl>(static_cast<const KvDbEntity*>(source))->entContainer());
+  kvdbUnlessRefused(isDBRO() && list ? database() : nullptr, [&] {
+    KvDbObject::copyFrom(source);
+    if (KvDbObjectContextDataManager* contexts = m_pImpl->contextDataManager(); contexts && isDBRO())
+      kvThrowIfFailed(contexts->saveToExtensionDictionary(this));
+    if (list && source != this)
+      list->replaceByCopiesOf(implOf<Impl>(static_cast<const KvDbEntity*>(source))->entContainer());
+  });
 }
 
 // The neighbours in a list belong to the id, not to the object.

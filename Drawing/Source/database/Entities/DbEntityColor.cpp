@@ -47,6 +47,7 @@ KvCmEntityColor KvDbEntity::entityColor() const {
 }
 
 KvResult KvDbEntity::setColor(const KvCmColor& color, bool doSubents) {
+  const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   impl->markGiven(Impl::kColorGiven);
   impl->m_entityColor = color.entityColor();
@@ -59,6 +60,7 @@ KvResult KvDbEntity::setColor(const KvCmColor& color, bool doSubents) {
 }
 
 KvResult KvDbEntity::setColorIndex(KvUInt16 index, bool doSubents) {
+  const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   if (index != KvCmEntityColor::kACInone) impl->markGiven(Impl::kColorGiven);
   impl->m_entityColor.setColorIndex(index);
@@ -70,6 +72,7 @@ KvResult KvDbEntity::setColorIndex(KvUInt16 index, bool doSubents) {
 KvResult KvDbEntity::setColorId(KvDbObjectId id, bool doSubents) {
   assertWriteEnabled(false, false);
   const KvDbColorPtr color = id.isNull() ? KvDbColorPtr() : KvDbColorPtr(id.safeOpenObject());
+  const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   if (!color.isNull()) impl->m_entityColor = color->entityColor();
   impl->markGiven(Impl::kColorGiven);
@@ -81,6 +84,7 @@ KvResult KvDbEntity::setColorId(KvDbObjectId id, bool doSubents) {
 KvCmTransparency KvDbEntity::transparency() const { return reading<Impl>(this)->m_transparency; }
 
 KvResult KvDbEntity::setTransparency(const KvCmTransparency& transparency, bool doSubents) {
+  const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   impl->markGiven(Impl::kTransparencyGiven);
   impl->m_transparency = transparency;

@@ -9,6 +9,7 @@
 #include "Objects/DbObjectImpl.h"
 #include <atomic>
 #include <functional>
+#include <vector>
 
 class KvAcadGroups;
 class KvDbContextDataSubManager;
@@ -111,7 +112,8 @@ public:
   virtual double thickness() const { return 0; }
   virtual void setThickness(double) {}
 
-  // --- owned entities, each open for write. All changes of properties are passed to them through forEachSubent.
+  // --- owned entities, each open for write. All changes of properties are passed to them through forEachSubent. Call
+  // KvDbAnnouncedParts before the first change.
   virtual void forEachSubent(const std::function<void(KvDbEntity*)>& /*change*/) {}
   // A sub-entity that refuses the change keeps what it has.
   template<class Change> void applyToSubents(bool doSubents, Change change) {
@@ -240,4 +242,19 @@ private:
 
   friend class KvDbEntity;
   friend class KvEntityDwgFields;
+};
+
+// For a change of an entity and its parts: notifies reactors of all of them before anything is changed, so that one who
+// refuses leaves nothing half done. The parts stay open until the end.
+class KvDbAnnouncedParts {
+public:
+  KvDbAnnouncedParts() = default;
+  KvDbAnnouncedParts(KvDbEntity* owner, bool doSubents); // those that get the properties of the owner
+  void add(KvDbEntity* part) {
+    m_parts.emplace_back(part);
+    KvDbObjectImpl::announceChange(part);
+  }
+
+private:
+  std::vector<KvDbEntityPtr> m_parts;
 };

@@ -63,6 +63,7 @@ KvDbObjectId KvDbEntity::linetypeId() const { return reading<Impl>(this)->linety
 KvString KvDbEntity::linetype() const { return reading<Impl>(this)->linetypeName(); }
 
 KvResult KvDbEntity::setLinetype(KvDbObjectId id, bool doSubents) {
+  const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   impl->setLinetype(id);
   impl->applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setLinetype(id, false); });
@@ -79,6 +80,7 @@ KvResult KvDbEntity::setLinetype(const KvString& name, bool doSubents) {
 double KvDbEntity::linetypeScale() const { return reading<Impl>(this)->m_linetypeScale; }
 
 KvResult KvDbEntity::setLinetypeScale(double scale, bool doSubents) {
+  const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   impl->markGiven(Impl::kLinetypeScaleGiven);
   impl->m_linetypeScale = scale;
@@ -96,6 +98,7 @@ KvDb::LineWeight KvDbEntity::lineWeight() const {
 }
 
 KvResult KvDbEntity::setLineWeight(KvDb::LineWeight weight, bool doSubents) {
+  const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   impl->markGiven(Impl::kLineWeightGiven);
   impl->setLineWeight(weight);
@@ -140,6 +143,7 @@ KvResult KvDbEntity::setPlotStyleName(const KvString& name, bool doSubents) {
 KvResult KvDbEntity::setPlotStyleName(KvDb::PlotStyleNameType type, KvDbObjectId id, bool doSubents) {
   assertWriteEnabled(false, false);
   if (database() && database()->getPSTYLEMODE()) return eColorDependentMode;
+  const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   if (type == KvDb::kPlotStyleById) impl->setPlotStyleId(id);
   impl->setPlotStyleNameType(type);
@@ -192,6 +196,7 @@ KvResult KvDbEntity::setMaterial(const KvString& name, bool doSubents) {
 }
 
 KvResult KvDbEntity::setMaterial(KvDbObjectId id, bool doSubents) {
+  const KvDbAnnouncedParts parts(this, doSubents);
   writing<Impl>(this)->setMaterial(id, doSubents);
   return eOk;
 }
@@ -209,6 +214,7 @@ KvDbObjectId KvDbEntity::visualStyleId(VisualStyleType type) const {
 KvResult KvDbEntity::setVisualStyle(KvDbObjectId id, VisualStyleType type, bool doSubents) {
   assertWriteEnabled(false, false);
   if (!isVisualStyleType(type)) return eInvalidIndex;
+  const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   impl->setVisualStyle(id, type);
   impl->applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setVisualStyle(id, type, false); });
@@ -245,6 +251,7 @@ KvDb::Visibility KvDbEntity::subVisibility() const {
 
 KvResult KvDbEntity::subSetVisibility(KvDb::Visibility visibility, bool doSubents) {
   Impl* impl = implOf<Impl>(this);
+  const KvDbAnnouncedParts parts(this, doSubents);
   recordVisibility(this, kUndoVisibility, impl->isInvisible());
   impl->setInvisible(visibility == KvDb::kInvisible);
   impl->applyToSubents(doSubents,

@@ -11,6 +11,7 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "Host/HostReports.h"
 #include "KvMessages.h"
+#include "Undo/AllOrNothing.h"
 #include "Undo/DatabaseRecords.h"
 #include "Undo/DbTransactImpl.h"
 #include "Viewports/DbViewportImpl.h"
@@ -37,8 +38,11 @@ KvString KvDbDatabase::findActiveLayout(bool allowModel) const {
 KvDbObjectId KvDbDatabase::createLayout(const KvString& name, KvDbObjectId* blockId) {
   if (!KvDbLayoutImpl::isValidLayoutName(name)) throw KvError(eBadLayoutName);
   const KvDbDatabasePtr kept(this);
-  const KvDbObjectId block = KvDbDrawingSpaces::of(this).addSpace(paperSpaceStr);
-  const KvDbObjectId layout = ::createLayout(this, name, block)->objectId();
+  KvDbObjectId block, layout;
+  kvdbUnlessRefused(this, [&] {
+    block = KvDbDrawingSpaces::of(this).addSpace(paperSpaceStr);
+    layout = ::createLayout(this, name, block)->objectId();
+  });
   if (blockId) *blockId = block;
   return layout;
 }
@@ -139,12 +143,7 @@ void eraseLayoutAndBlock(KvDbDatabase* database, const KvDbObjectId& id) {
   const KvDbLayoutPtr layout = id.safeOpenObject(KvDb::kForWrite);
   const KvDbObjectPtr block = layout->getBlockTableRecordId().safeOpenObject(KvDb::kForWrite);
   eraseOrThrow(layout);
-  try {
-    eraseOrThrow(block);
-  } catch (...) {
-    (void)layout->erase(false); // the first error is the one to report
-    throw;
-  }
+  eraseOrThrow(block);
   const KvDbDictionaryPtr layouts = openLayouts(database, KvDb::kForWrite);
   layouts->remove(id); // removes the entry at once, as the layout may stay open for long
   for (KvDbDictionaryIterator& entry : *layouts) {
@@ -164,12 +163,14 @@ void KvDbDatabase::deleteLayout(const KvString& name) {
     Notices::fire(this, &Listener::layoutToBeRemoved, name, id);
     const KvDbObjectId block = KvDbLayoutPtr(id.safeOpenObject())->getBlockTableRecordId();
     if (block == getModelSpaceId()) throw KvError(eModelLayout);
-    if (block == getPaperSpaceId()) {
-      kvdbMovePaperSpaceTo(this, newestPaperLayoutExcept(this, id));
-      kvdbNotifyLayoutSwitched(this, currentLayoutId());
-      if (block == getPaperSpaceId()) throw KvError(eNotApplicable); // a reactor has switched back to it
-    }
-    eraseLayoutAndBlock(this, id);
+    kvdbUnlessRefused(this, [&] {
+      if (block == getPaperSpaceId()) {
+        kvdbMovePaperSpaceTo(this, newestPaperLayoutExcept(this, id));
+        kvdbNotifyLayoutSwitched(this, currentLayoutId());
+        if (block == getPaperSpaceId()) throw KvError(eNotApplicable); // a reactor has switched back to it
+      }
+      eraseLayoutAndBlock(this, id);
+    });
   } catch (...) {
     Notices::fire(this, &Listener::abortLayoutRemoved, name, id);
     throw;

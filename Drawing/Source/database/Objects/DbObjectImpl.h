@@ -248,7 +248,9 @@ public:
   void undoXlateIds(KvDbObject* object, KvDbDwgFiler* filer);
 
   // --- extension dictionary
-  static void createExtensionDictionary(KvDbObject* object);
+  // Returns the new dictionary, open for write: a caller that fills it keeps it open, so that reactors cannot refuse
+  // the second half. Null if there is one already.
+  static KvSmartPtr<KvDbDictionary> createExtensionDictionary(KvDbObject* object);
   // Sets the id without undo record and notifications.
   void restoreExtensionDictionary(const KvDbObjectId& id) { setExtra(&Extras::extDictionary, id); }
   // Returns the dictionary open for write, and corrects its owner. Null if there is none.

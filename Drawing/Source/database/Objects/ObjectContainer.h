@@ -48,6 +48,9 @@ public:
   // --- joining and leaving a database, with the owner
   // Throws eDifferentDatabase or eWrongOwner if an object has been added elsewhere meanwhile.
   void checkJoining(const KvDbDatabase* database) const;
+  // Called before the owner joins a drawing: notifies reactors of the object that changes with it, and returns that, or
+  // null.
+  virtual KvDbObjectPtr announceJoining() { return nullptr; }
   virtual void makeDBROList();
   virtual void forgetIds(); // when the database is destroyed
 

@@ -109,6 +109,13 @@ void kvdbAllOrNothing(KvDbDatabase* database, const KvDbWork& work, KvFirstExcep
   kvdbAllOrNothing({database}, work, late);
 }
 
+void kvdbUnlessRefused(KvDbDatabase* database, const KvDbWork& work) {
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
+  if (!database || state->isDatabaseLoading() || state->isPerformingDbUndo()) return work();
+  KvFirstException late;
+  kvdbAllOrNothing({database}, work, &late);
+}
+
 void kvdbWithoutTrace(KvDbDatabase* database, const KvDbWork& work) {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(database);
   database->flushAllTransactedChanges(); // what reactors change in response is to stay

@@ -22,6 +22,10 @@ using KvDbWork = std::function<void()>;
 // The changes become part of the undo history if there is one. A database without a history has none afterwards.
 void kvdbAllOrNothing(KvDbDatabase* database, const KvDbWork& work, KvFirstException* late = nullptr);
 
+// The same for a function of an object, which a reactor can only refuse: what it throws when the changes are final is
+// ignored, as when an object closes. Without a database, and while that is loaded or undone, `work` just runs.
+void kvdbUnlessRefused(KvDbDatabase* database, const KvDbWork& work);
+
 // The same for changes in several databases, such as a drawing and its xref: all of them change, or none. If one of
 // them has an undo history, all have one afterwards, so that the changes can be undone together.
 //
