@@ -39,8 +39,8 @@ public:
   bool isInitialized() const; // true for model space and if the block has entities
   bool isEmpty() const;       // true if the block has no entities except the overall viewport
 
-  // --- limits, extents and base point. For the layout of model space these are the header variables LIMMIN and so on,
-  // and for the active paper-space layout PLIMMIN and so on; the setters change the variable.
+  // --- limits, extents and base point. For the active paper-space layout these are the header variables PLIMMIN and so
+  // on. The layout of model space follows LIMMIN and so on, but may have older values from its file. Setters set both.
   const KvGePoint2d& getLIMMIN() const;
   void setLIMMIN(const KvGePoint2d& corner);
   const KvGePoint2d& getLIMMAX() const;

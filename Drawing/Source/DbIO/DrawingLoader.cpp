@@ -18,6 +18,7 @@
 #include "KvStreamBuf.h"
 #include "DbNames.h"
 #include "DbLayout.h"
+#include "Layouts/CurrentLayout.h"
 #include "Scales/DbDrawingScales.h"
 #include "ProxyConversion.h"
 #include "Undo/DbUndoObjFiler.h"
@@ -154,6 +155,7 @@ void KvDrawingLoader::completeDrawing() {
   kvdbLeaveScaleLayer(drawing);
   kvdbTakeVariableDictionary(drawing, headerCapacity());
   kvAdjustLayouts(drawing);
+  kvdbTakeSheetSizeFromLayout(drawing);
   drawing->addReactor(dbLayoutUpdater());
   if (allowCPConversion()) convertToSysCodePage();
   if (isPartiallyOpened()) return;

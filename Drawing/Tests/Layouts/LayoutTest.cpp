@@ -312,7 +312,12 @@ TEST_F(Layouts, aSheetThatDiffersFromTheVariablesKeepsItsOwnValues) {
   EXPECT_EQ(look(first)->getINSBASE(), KvGePoint3d(1, 2, 3));
   database->undo();
   EXPECT_EQ(look(first)->getINSBASE(), KvGePoint3d(1, 2, 3));
-  EXPECT_EQ(database->getPINSBASE(), KvGePoint3d());
+  EXPECT_EQ(database->getPINSBASE(), KvGePoint3d(1, 2, 3));
+  implOf<KvDbLayoutImpl>(look(first))->m_insBase = KvGePoint3d(4, 5, 6);
+  database->startTransaction();
+  database->setCurrentLayout(second);
+  database->abortTransaction();
+  EXPECT_EQ(look(first)->getINSBASE(), KvGePoint3d(4, 5, 6));
 }
 
 TEST_F(Layouts, followTheVariablesAlsoWhileReactorsAreNotNotified) {

@@ -155,13 +155,15 @@ void setPaperVariables(KvDbDatabase* database, const KvLayoutValues& values) {
 }
 
 // In a file, the active paper-space layout may differ from the header variables. The variables are then set to the
-// values of the layout, but PSLTSCALE keeps its value if a paper-space layout is current.
+// values of the layout, but PSLTSCALE keeps its value if a paper-space layout is current. Undo does not restore the old
+// values, which the layout would take over.
 void reconcileWithVariables(KvDbDatabase* database, KvDbLayout* sheet) {
   KvLayoutValues own = *reading<KvDbLayoutImpl>(sheet);
   if (differingPaperVariables(database, own).empty()) return;
   if (!database->getTILEMODE()) own.m_psLtScale = database->getPSLTSCALE();
   const KvDbObjectPtr writable = sheet->objectId().safeOpenObject(KvDb::kForWrite, true);
   writing<KvDbLayoutImpl>(writable)->m_psLtScale = own.m_psLtScale;
+  const KvDbDerivedWrite derived(database);
   setPaperVariables(database, own);
 }
 
@@ -192,6 +194,15 @@ void switchBetweenMarks(KvDbDatabase* database, const KvDbObjectId& id, const Kv
 }
 
 } // namespace
+
+void kvdbTakeSheetSizeFromLayout(KvDbDatabase* database) {
+  const KvLayoutValues values = *reading<KvDbLayoutImpl>(openLayoutOfBlock(database->getPaperSpaceId()));
+  KvHeaderVariables& variables = KvDbDrawingSettings::of(database);
+  variables.setPLIMMIN(values.m_limMin);
+  variables.setPLIMMAX(values.m_limMax);
+  variables.setPEXTMIN(values.m_extMin);
+  variables.setPEXTMAX(values.m_extMax);
+}
 
 void kvdbTakeVariablesFromLayout(KvDbDatabase* database) {
   const KvLayoutValues values = *reading<KvDbLayoutImpl>(openLayoutOfBlock(database->getPaperSpaceId()));
