@@ -32,7 +32,7 @@ public:
   virtual void endCheckOut(KvDbLongTransaction& /*transaction*/) {}
   virtual void beginCheckIn(KvDbLongTransaction& /*transaction*/) {}
   virtual void endCheckIn(KvDbLongTransaction& /*transaction*/) {}
-  // The edit is given up, or its check-out has failed. What the reactor throws is ignored.
+  // The edit was given up, or its check-out has failed, and all is restored. What the reactor throws is ignored.
   virtual void abortLongTransaction(KvDbLongTransaction& /*transaction*/) {}
 
 protected:

@@ -167,27 +167,18 @@ public:
     impl->m_pCheckOutMap = KvDbIdMapping::createObject();
     return resultOf([&](KvFirstException& late) {
       bool isAnnounced = false;
-      const auto notifyAborted = [&] {
-        if (std::exchange(isAnnounced, false))
-          notifyNoThrow(&KvApLongTransactionReactor::abortLongTransaction, *transaction);
-      };
       try {
         changeDrawings(impl, late, [&] {
-          try {
-            transactionId = drawing->addKvDbObject(transaction);
-            isAnnounced = true;
-            begin(*transaction, ids);
-            lists.toCopy.clear(), lists.toStay.clear();
-            kvThrowIfFailed(sort(ids, lists, refused));
-            if (lists.toCopy.isEmpty() && lists.toStay.isEmpty()) throw KvError(eInvalidInput);
-            start(transaction, lists, editedReference);
-          } catch (...) {
-            notifyAborted(); // while the objects of the transaction still exist
-            throw;
-          }
+          transactionId = drawing->addKvDbObject(transaction);
+          isAnnounced = true;
+          begin(*transaction, ids);
+          lists.toCopy.clear(), lists.toStay.clear();
+          kvThrowIfFailed(sort(ids, lists, refused));
+          if (lists.toCopy.isEmpty() && lists.toStay.isEmpty()) throw KvError(eInvalidInput);
+          start(transaction, lists, editedReference);
         });
       } catch (...) {
-        notifyAborted();
+        if (isAnnounced) notifyAborted(*transaction);
         throw;
       }
     });
@@ -225,9 +216,9 @@ public:
         kvdbShowOriginals(transaction);
         kvdbRestoreCurrentLayer(transaction);
         if (!keepObjects) kvdbEraseCopies(transaction, true);
-        notifyNoThrow(&KvApLongTransactionReactor::abortLongTransaction, *transaction);
         end(transaction);
       });
+      notifyAborted(*transaction);
     });
   }
 
@@ -284,9 +275,10 @@ private:
 
   // Files of other programs can contain long transactions, but nothing that could be edited.
   static KvDbLongTransactionPtr openToEnd(const KvDbObjectId& id) {
-    const KvDbLongTransactionPtr transaction = id.safeOpenObject(KvDb::kForWrite);
-    if (implOf<Impl>(transaction)->m_pCheckOutMap.isNull()) throw KvError(eInvalidInput);
+    const KvDbLongTransactionPtr transaction = id.safeOpenObject(KvDb::kForWrite, true);
     if (implOf<Impl>(transaction)->m_isChanging) throw KvError(eNotApplicable); // called by a reactor
+    if (transaction->isErased()) throw KvError(eWasErased);
+    if (implOf<Impl>(transaction)->m_pCheckOutMap.isNull()) throw KvError(eInvalidInput);
     return transaction;
   }
 
@@ -300,10 +292,12 @@ private:
   void notify(Notification notification, KvDbLongTransaction& transaction) const {
     forEachReactor([&](KvApLongTransactionReactor* reactor) { (reactor->*notification)(transaction); });
   }
-  void notifyNoThrow(Notification notification, KvDbLongTransaction& transaction) const {
+  void notifyAborted(KvDbLongTransaction& transaction) const { // when everything has been restored
+    const KvScopedValue changing(implOf<Impl>(&transaction)->m_isChanging, true);
     KvFirstException ignored;
-    forEachReactor(
-        [&](KvApLongTransactionReactor* reactor) { ignored.attempt([&] { (reactor->*notification)(transaction); }); });
+    forEachReactor([&](KvApLongTransactionReactor* reactor) {
+      ignored.attempt([&] { reactor->abortLongTransaction(transaction); });
+    });
   }
 
   void begin(KvDbLongTransaction& transaction, KvDbObjectIdArray& ids) const {
