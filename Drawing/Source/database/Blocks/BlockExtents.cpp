@@ -133,6 +133,7 @@ KvResult KvDbBlockTableRecord::geomExtentsBestFit(KvGeExtents3d& extents, const 
 }
 
 void KvDbDatabase::updateExt(bool exact) {
+  const KvDbDatabasePtr kept(this); // entities of the application may release it
   KvGeExtents3d extents;
   const auto measure = [&](const KvDbObjectId& id) {
     const KvDbBlockTableRecordPtr space = id.safeOpenObject();

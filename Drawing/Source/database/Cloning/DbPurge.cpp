@@ -133,6 +133,7 @@ private:
 
 void KvDbDatabase::purge(KvDbObjectIdArray& ids) const {
   if (ids.isEmpty()) return;
+  const KvDbDatabasePtr kept(this); // objects of the application may release it
   KvStaticRxObject<KvDbPurgeFiler> filer(this);
   filer.walkDatabase();
   const auto end =
@@ -142,11 +143,13 @@ void KvDbDatabase::purge(KvDbObjectIdArray& ids) const {
 
 void KvDbDatabase::purge(KvDbObjectIdGraph& graph) const {
   if (graph.isEmpty()) return;
+  const KvDbDatabasePtr kept(this); // objects of the application may release it
   KvStaticRxObject<KvDbGraphPurgeFiler> filer(this, graph);
   filer.walkDatabase();
   filer.deleteNeededNodes();
 }
 
 void KvDbDatabase::countHardReferences(const KvDbObjectIdArray& ids, KvUInt32* counts) const {
+  const KvDbDatabasePtr kept(this); // objects of the application may release it
   if (counts) KvStaticRxObject<KvDbCountFiler>(this, ids, counts).walkDatabase();
 }

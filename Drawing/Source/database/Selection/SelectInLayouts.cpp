@@ -17,6 +17,7 @@ static KvDbObjectIdArray spacesOf(const KvDbDatabase* database) {
 }
 
 KvDbSelectionSetPtr KvDbSelectionSet::select(const KvDbDatabase* database, const KvRxObject* filter) {
+  const KvDbDatabasePtr kept(database); // the filter may release it
   const KvDbSelectionSetPtr selected = createObject(database);
   KvSelectionFiltering filtering(filter, database);
   KvDbObjectIdArray accepted;

@@ -162,6 +162,7 @@ private:
 
 KvDbSelectionSetPtr KvDbSelectionSet::select(const KvDbObjectId& viewportId, int numPoints, const KvGePoint3d* points,
                                              Mode mode, KvUInt32 subentityMode, const KvRxObject* filter) {
+  const KvDbDatabasePtr kept(viewportId.database()); // entities of the application may release it
   const KvDbObjectPtr viewport = viewportId.safeOpenObject();
   KvDbDatabase* const database = viewport->database();
   KvGsView* view = KvDbAbstractViewportDataPtr(viewport)->gsView(viewport);

@@ -42,7 +42,8 @@ void KvGsModelLayoutHelperImpl::followLayout() {
 }
 
 void KvGsModelLayoutHelperImpl::update(const KvGsDCRect* part) {
-  if (!drawing()) return;
+  const KvDbDatabasePtr kept(drawing()); // entities of the application may release it
+  if (kept.isNull()) return;
   follow();
   if (const Lineweights now = currentLineweights();
       !context()->isPlotGeneration() && (now != m_lineweights || (now.isShown && now.isConstant))) {

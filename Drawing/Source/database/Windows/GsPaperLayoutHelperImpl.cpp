@@ -159,7 +159,8 @@ KvDbLayoutPtr Window::openLayout() const {
 }
 
 void Window::update(const KvGsDCRect* part) {
-  if (!drawing()) return;
+  const KvDbDatabasePtr kept(drawing()); // entities of the application may release it
+  if (kept.isNull()) return;
   follow();
   const KvDbLayoutPtr layout = openLayout();
   placeViews(layout);
