@@ -59,7 +59,9 @@ public:
 
 private:
   struct Changes : KvDbObjectReactor { // of the objects that store filters, which may outlive the manager
-    void erased(const KvDbObject*, bool) override {
+    void erased(const KvDbObject*, bool) override { forgetFilters(); }
+    void modifyUndone(const KvDbObject*) override { forgetFilters(); }
+    void forgetFilters() {
       if (!manager) return;
       manager->m_pRoot.release();
       manager->m_pCurrent.release();
