@@ -126,7 +126,9 @@ void Impl::composeAnnotationScales(KvDbObject* reference, KvDb::SaveType type) {
 
 // Called when the reference has joined a database, and when it is closed after a change.
 void Impl::ensureAnnotationScale(KvDbBlockReference* reference) {
-  if (annotationScales() || !isAnnotative() || KvDbDatabaseState::getImpl(database())->isDatabaseConverting()) return;
+  const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(database());
+  const bool isRestored = isUndoing() || drawing->isRollingBack() || drawing->isUndoingConversion();
+  if (annotationScales() || !isAnnotative() || isRestored || drawing->isDatabaseConverting()) return;
   const KvDbAnnotationScalePtr current = database()->getCANNOSCALE();
   if (!current.isNull())
     kvThrowIfFailed(kvdbContextsOf(reference)->KvDbObjectContextPE::addContext(reference, current));
