@@ -98,7 +98,7 @@ void KvDbTransactImpl::keepDiffBases(KvDbObject* object, bool isRecorded) {
 // The owner is a part of the object's state, although it is stored with the id.
 void KvDbObjectImpl::changeOwner(const KvDbObjectId& id, const KvDbObjectId& owner) {
   // Reading the object later would restore the old owner.
-  const KvDbObjectPtr kept = id->flags(kResolverMask) ? id.openObject(KvDb::kForRead) : KvDbObjectPtr();
+  const KvDbObjectPtr kept = id->flags(kResolverMask) ? id.openObject(KvDb::kForRead, true) : KvDbObjectPtr();
   if (id->ownerId() == owner) return;
   KvDbTransactImpl* drawing = KvDbTransactImpl::getImpl(id.originalDatabase());
   const KvDbObject* object = id->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(id->getObjectPtr());
