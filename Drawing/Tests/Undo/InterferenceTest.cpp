@@ -7,18 +7,43 @@
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
 #include "DbLayoutManager.h"
+#include "DbTransactionReactor.h"
 #include "DbXrecord.h"
+#include "DrawingWithEverything.h"
+#include "Files.h"
 #include "ResBuf.h"
 #include "SameDrawings.h"
 #include "TestReferences.h"
+#include <optional>
 
 namespace {
 
 struct Refusal {};
 
+#pragma GCC diagnostic ignored "-Wunused-parameter"
+struct Listener : KvDbDatabaseReactor { // to everything
+  std::function<void()> onNotice = [] {};
+#define KV_DATABASE_EVENT(name, parameters, arguments)                                                                 \
+  void name parameters override { onNotice(); }
+#include "DbDatabaseEvents.def"
+};
+struct TransactionListener : KvDbTransactionReactor {
+  std::function<void()> onNotice = [] {};
+#define KV_TRANSACTION_EVENT(name, parameters, arguments)                                                              \
+  void name parameters override { onNotice(); }
+#include "DbDatabaseEvents.def"
+};
+struct Refuser : KvDbDatabaseReactor { // throws at the n-th notification of a change to come
+  int countdown = 0;
+  void objectOpenedForModify(const KvDbDatabase*, const KvDbObject*) override {
+    if (countdown > 0 && --countdown == 0) throw Refusal();
+  }
+};
+
 class Interference : public References {
 protected:
-  Interference() {
+  Interference() { draw(); }
+  void draw() {
     addDefinition(L"NUMBER");
     addDefinition(L"NAME");
     window = addBlock(L"Window");
@@ -35,76 +60,89 @@ protected:
     root()->setAt(L"Notes", KvDbXrecord::createObject());
     database->newRegApp(L"SURVEY");
     database->clearUndo();
-    database->addReactor(&reactor);
   }
-  ~Interference() override { database->removeReactor(&reactor); }
+  void drawAnew() {
+    database = services.createDatabase();
+    door = addBlock(L"Door");
+    addLine(door, {10, 0, 0}, {12, 1, 0});
+    draw();
+  }
   KvDbDictionaryPtr root() const { return openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId()); }
   KvDbObjectId addToModel(const KvDbEntityPtr& entity) {
     return block(database->getModelSpaceId())->appendKvDbEntity(entity);
   }
 
-  struct Reactor : KvDbDatabaseReactor { // throws at the n-th notification of a change to come
-    int countdown = 0;
-    void objectOpenedForModify(const KvDbDatabase*, const KvDbObject*) override {
-      if (countdown > 0 && --countdown == 0) throw Refusal();
-    }
+  struct Operation {
+    const char* name;
+    std::function<void()> run;
+    bool isLikeOthers = false; // one of several setters that work alike
   };
-  KvStaticRxObject<Reactor> reactor;
+  std::vector<Operation> operations();
   KvDbObjectId reference, polyline, shape, note, otherReference, otherPolyline, window, layer;
 };
 
-// What a reactor refuses leaves nothing behind.
-TEST_F(Interference, refusedMeansRefused) {
+std::vector<Interference::Operation> Interference::operations() {
   const KvGeMatrix3d turned = KvGeMatrix3d::rotation(1, KvGeVector3d::kXAxis, {3, 3, 3});
   const auto entity = [](const KvDbObjectId& id) { return openAs<KvDbEntity>(id); };
   const auto annotate = [](const KvDbObjectPtr& object) {
     (void)KvDbAnnotativeObjectPE::cast(object)->setAnnotativeState(object, true);
   };
-  const std::pair<const char*, std::function<void()>> operations[] = {
+  return {
       // --- entities with parts
-      {"transform a reference", [&] { (void)entity(reference)->transformBy(turned); }},
-      {"transform a polyline", [&] { (void)entity(polyline)->transformBy(turned); }},
-      {"layer of a reference", [&] { (void)entity(reference)->setLayer(layer); }},
-      {"layer of a polyline", [&] { (void)entity(polyline)->setLayer(layer); }},
-      {"colour", [&] { (void)entity(polyline)->setColorIndex(3); }},
-      {"true colour", [&] { (void)entity(polyline)->setColor(KvCmColor(KvCmEntityColor::kByBlock)); }},
-      {"linetype", [&] { (void)entity(polyline)->setLinetype(L"Continuous"); }},
-      {"linetype scale", [&] { (void)entity(polyline)->setLinetypeScale(3); }},
-      {"line weight", [&] { (void)entity(polyline)->setLineWeight(KvDb::LineWeight(50)); }},
-      {"material", [&] { (void)entity(polyline)->setMaterial(L"Global"); }},
-      {"visibility", [&] { (void)entity(polyline)->setVisibility(KvDb::kInvisible); }},
-      {"all properties", [&] { entity(polyline)->setPropertiesFrom(entity(shape)); }},
-      {"copy a polyline", [&] { openAs(polyline)->copyFrom(openAs(otherPolyline, KvDb::kForRead)); }},
-      {"copy a reference", [&] { openAs(reference)->copyFrom(openAs(otherReference, KvDb::kForRead)); }},
-      {"erase a reference", [&] { (void)openAs(reference)->erase(); }},
+      {"transform a reference", [=, this] { (void)entity(reference)->transformBy(turned); }},
+      {"transform a polyline", [=, this] { (void)entity(polyline)->transformBy(turned); }},
+      {"layer of a reference", [=, this] { (void)entity(reference)->setLayer(layer); }},
+      {"layer of a polyline", [=, this] { (void)entity(polyline)->setLayer(layer); }, true},
+      {"colour", [=, this] { (void)entity(polyline)->setColorIndex(3); }, true},
+      {"true colour", [=, this] { (void)entity(polyline)->setColor(KvCmColor(KvCmEntityColor::kByBlock)); }, true},
+      {"linetype", [=, this] { (void)entity(polyline)->setLinetype(L"Continuous"); }, true},
+      {"linetype scale", [=, this] { (void)entity(polyline)->setLinetypeScale(3); }, true},
+      {"line weight", [=, this] { (void)entity(polyline)->setLineWeight(KvDb::LineWeight(50)); }, true},
+      {"material", [=, this] { (void)entity(polyline)->setMaterial(L"Global"); }, true},
+      {"visibility", [=, this] { (void)entity(polyline)->setVisibility(KvDb::kInvisible); }},
+      {"all properties", [=, this] { entity(polyline)->setPropertiesFrom(entity(shape)); }},
+      {"copy a polyline", [=, this] { openAs(polyline)->copyFrom(openAs(otherPolyline, KvDb::kForRead)); }, true},
+      {"copy a reference", [=, this] { openAs(reference)->copyFrom(openAs(otherReference, KvDb::kForRead)); }},
+      {"erase a reference", [=, this] { (void)openAs(reference)->erase(); }},
 
       // --- blocks and layouts
-      {"block of a reference", [&] { openAs<KvDbBlockReference>(reference)->setBlockTableRecord(window); }},
-      {"add a reference", [&] { place(window); }},
-      {"copy a block", [&] { block(door)->copyFrom(block(window)); }},
-      {"explode into a block", [&] { (void)entity(polyline)->explodeToBlock(block(window)); }},
-      {"create a layout", [&] { database->createLayout(L"Roof"); }},
-      {"delete a layout", [&] { database->deleteLayout(L"Layout2"); }},
-      {"switch the layout", [&] { database->setCurrentLayout(L"Layout1"); }},
+      {"block of a reference", [=, this] { openAs<KvDbBlockReference>(reference)->setBlockTableRecord(window); }},
+      {"add a reference",
+       [=, this] {
+         const KvDbBlockReferencePtr placed = KvDbBlockReference::createObject();
+         placed->setBlockTableRecord(window);
+         addToModel(placed);
+       }},
+      {"copy a block", [=, this] { block(door)->copyFrom(block(window)); }},
+      {"explode into a block", [=, this] { (void)entity(polyline)->explodeToBlock(block(window)); }},
+      {"create a layout", [=, this] { database->createLayout(L"Roof"); }},
+      {"delete a layout", [=, this] { database->deleteLayout(L"Layout2"); }},
+      {"switch the layout", [=, this] { database->setCurrentLayout(L"Layout1"); }},
       {"copy a layout",
-       [&] {
+       [=, this] {
          const KvDbLayoutPtr original = openAs<KvDbLayout>(database->findLayoutNamed(L"Layout1"), KvDb::kForRead);
          if (services.layoutManager()->cloneLayout(database, original, L"Copy").isNull()) throw Refusal();
        }},
 
       // --- data of objects
-      {"replace an entry", [&] { root()->setAt(L"Notes", KvDbXrecord::createObject()); }},
-      {"create an xrecord", [&] { openAs(shape)->createXrecord(L"Notes"); }},
+      {"replace an entry", [=, this] { root()->setAt(L"Notes", KvDbXrecord::createObject()); }},
+      {"create an xrecord", [=, this] { openAs(shape)->createXrecord(L"Notes"); }},
       {"binary data",
-       [&] {
+       [=, this] {
          (void)openAs(shape)->setBinaryData(L"Data", {1, 2});
        }},
-      {"extended data", [&] { openAs(shape)->setXData(KvResBuf::newRb(1001, L"SURVEY")); }},
-      {"field", [&] { openAs(shape)->setField(L"TEXT", KvDbField::createObject()); }},
-      {"annotative block", [&] { annotate(openAs(window)); }},
-      {"annotative text", [&] { annotate(openAs(note)); }},
+      {"extended data", [=, this] { openAs(shape)->setXData(KvResBuf::newRb(1001, L"SURVEY")); }},
+      {"field", [=, this] { openAs(shape)->setField(L"TEXT", KvDbField::createObject()); }, true},
+      {"annotative block", [=, this] { annotate(openAs(window)); }, true},
+      {"annotative text", [=, this] { annotate(openAs(note)); }},
   };
-  for (const auto& [name, run] : operations) {
+}
+
+// What a reactor refuses leaves nothing behind.
+TEST_F(Interference, refusedMeansRefused) {
+  KvStaticRxObject<Refuser> reactor;
+  database->addReactor(&reactor);
+  for (const auto& [name, run, isLikeOthers] : operations()) {
     SCOPED_TRACE(name);
     const DrawingImage before(database);
     bool isOver = false;
@@ -124,6 +162,75 @@ TEST_F(Interference, refusedMeansRefused) {
       isOver |= !same;
     }
   }
+  database->removeReactor(&reactor);
+}
+
+// Whatever reactors do at any notification, the drawing stays whole.
+TEST_F(Interference, doesNoHarm) {
+  using Deed = std::function<void()>;
+  const Deed deeds[] = {[] { throw Refusal(); }, [this] { database->endTransaction(); },
+                        [this] { database.release(); }};
+  for (const Deed& deed : deeds)
+    for (size_t i = 0; i < operations().size(); ++i) {
+      if (operations()[i].isLikeOthers) continue;
+      SCOPED_TRACE(testing::Message() << "deed " << &deed - deeds << ", " << operations()[i].name);
+      std::optional<DrawingImage> before(database);
+      bool isOver = false;
+      for (int notice = 1; !isOver && !HasFailure(); ++notice) {
+        int countdown = notice;
+        KvStaticRxObject<Listener> listener;
+        KvStaticRxObject<TransactionListener> transactions;
+        listener.onNotice = transactions.onNotice = [&] {
+          if (countdown > 0 && --countdown == 0) deed();
+        };
+        database->startUndoRecord();
+        database->addReactor(&listener);
+        database->addTransactionReactor(&transactions);
+        try {
+          operations()[i].run();
+        } catch (const Refusal&) {
+        } catch (const KvError&) {
+        }
+        isOver = std::exchange(countdown, 0) > 0;
+        asserted("Invalid Execution.");
+        if (database.isNull()) {
+          drawAnew();
+          before.emplace(database);
+          continue;
+        }
+        database->removeReactor(&listener);
+        database->removeTransactionReactor(&transactions);
+        EXPECT_EQ(database->numActiveTransactions(), 0);
+        if (sameDrawings(*before, DrawingImage(database))) continue; // refused
+        database->undo();
+        EXPECT_TRUE(sameDrawings(*before, DrawingImage(database))) << "notice " << notice;
+      }
+    }
+}
+
+TEST_F(Interference, savingIsNoChangeOfTheUsers) {
+  const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  fileOf(drawing, {KvDb::kDwg}); // adds what every saved drawing has
+  const DrawingImage before(drawing);
+  int heard = 0;
+  KvStaticRxObject<Listener> listener;
+  KvStaticRxObject<TransactionListener> transactions;
+  listener.onNotice = [&] { heard += !drawing->isDatabaseConverting(); };
+  transactions.onNotice = [&] { drawing->endTransaction(), drawing->abortTransaction(); };
+  drawing->addReactor(&listener);
+  drawing->addTransactionReactor(&transactions);
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+    for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC15, KvDb::vAC18, KvDb::vAC24, KvDb::vAC32}) {
+      if (type == KvDb::kDwg && version == KvDb::vAC12) continue;
+      fileOf(drawing, {type, version});
+      EXPECT_EQ(std::exchange(heard, 0), 0) << "notices of saving version " << version;
+      EXPECT_GT(asserted("Invalid Execution."), 0);
+      EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), [](const DrawingImage::Difference& each) {
+        return each.name == "$TDUUPDATE" || each.name == "$VERSIONGUID" || each.name == "$HANDSEED";
+      }));
+    }
+  drawing->removeReactor(&listener);
+  drawing->removeTransactionReactor(&transactions);
 }
 
 } // namespace

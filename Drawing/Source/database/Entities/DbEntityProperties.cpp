@@ -34,6 +34,7 @@ KvResult KvDbEntity::setLayer(KvDbObjectId id, bool doSubents, bool allowHiddenL
     return !layer.isNull() && layer->isHidden();
   };
   if (!allowHiddenLayer && (isHidden(implOf<Impl>(this)->m_layerId) || isHidden(id))) return eHiddenLayer;
+  const KvDbAnnouncedParts parts(this, doSubents);
   writing<Impl>(this)->setLayer(id, doSubents);
   return eOk;
 }

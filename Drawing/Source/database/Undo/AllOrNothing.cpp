@@ -9,7 +9,7 @@
 
 KvDbAtomicChange::KvDbAtomicChange(KvDbDatabase* database)
     : m_pDatabase(database), m_level(database->numActiveTransactions() + 1) {
-  database->startTransaction();
+  KvDbTransactImpl::getImpl(database)->startLevel(true);
   m_pOutcome = KvDbTransactImpl::getImpl(database)->outcomeOfLevel(m_level);
   m_firstHandle = database->handseed();
 }
@@ -132,12 +132,12 @@ void kvdbWithoutTrace(KvDbDatabase* database, const KvDbWork& work) {
   KvDbTransactImpl::Displaced displaced;
   const KvScopedValue keeping(impl->m_pDisplaced, &displaced);
   const int outer = database->numActiveTransactions();
-  database->startTransaction();
+  impl->startLevel(true);
   KvFirstException failed;
   failed.attempt(work);
   const KvScopedValue undoing(impl->m_isUndoingConversion, true);
   impl->abortAll(failed ? outer : outer + 1);
   failed.rethrow();
   if (database->numActiveTransactions() == outer) throw KvError(eNotApplicable); // a reactor has ended it
-  database->abortTransaction();
+  impl->abortLevel();
 }

@@ -134,10 +134,10 @@ void KvDbDatabase::redo() {
     const KvDbTransactImpl::Replay replay(impl, redo, undo);
     thrown = impl->recordStep([&] {
       const KvUInt32 aborts = impl->m_outermostAborts;
-      startTransaction();
+      impl->startLevel(true);
       redo->undoStep([&] {
         impl->abortAll(1); // transactions that reactors have left open
-        if (numActiveTransactions() > 0) endTransaction();
+        if (numActiveTransactions() > 0) impl->endLevel();
         if (impl->m_outermostAborts != aborts) throw KvError(eNotApplicable); // a reactor has aborted it
       });
     });
@@ -170,6 +170,7 @@ bool KvDbDatabase::hasRedo() const {
 void KvDbDatabase::clearUndo() {
   const std::vector<KvDbTransactImpl::Level>& levels = KvDbTransactImpl::getImpl(this)->m_levels;
   if (KvDbTransactImpl::getImpl(this)->isPerformingDbUndo()) return;
+  const KvDbDatabasePtr kept(this); // the controller may release the database
   if (KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(this)->existingUndoFiler())
     undo->clear(levels.empty() ? -1 : levels.front().undoStart);
   if (levels.empty()) KvDbDrawingXrefs::of(this).releaseUnloadedXrefs();

@@ -91,28 +91,28 @@ void KvDbTransactImpl::dropHistory() {
   m_pUndoFiler.release();
 }
 
-void KvDbDatabase::startTransaction() {
-  const KvDbDatabasePtr kept(this); // a reactor may release the database
-  KvDbTransactImpl::getImpl(this)->announceErased();
-  KvDbDatabaseReactors::fire_transactionAboutToStart(this);
-  KvDbTransactImpl::getDbUndoFiler(this, true);
-  KvDbUndoFilerImpl* undo =
-      KvDbTransactImpl::getImpl(this)->existingUndoFiler(); // even if recording is off: it may be enabled later
-  if (undo && numActiveTransactions() == 0 && !KvDbTransactImpl::getImpl(this)->m_hasApplicationSteps &&
-      !KvDbTransactImpl::getImpl(this)->isPerformingDbUndo())
-    undo->endStep();
-  KvDbTransactImpl::getImpl(this)->m_levels.push_back({{}, {}, undo ? undo->levelStart() : 0});
+void KvDbDatabase::startTransaction() { KvDbTransactImpl::getImpl(this)->startLevel(false); }
+
+void KvDbTransactImpl::startLevel(bool isLibrarys) {
+  const KvDbDatabasePtr kept(database()); // a reactor may release the database
+  announceErased();
+  KvDbDatabaseReactors::fire_transactionAboutToStart(kept);
+  getDbUndoFiler(kept, true);
+  KvDbUndoFilerImpl* undo = existingUndoFiler(); // even if recording is off: it may be enabled later
+  if (undo && m_levels.empty() && !m_hasApplicationSteps && !isPerformingDbUndo()) undo->endStep();
+  m_levels.push_back({{}, {}, undo ? undo->levelStart() : 0});
+  m_levels.back().isLibrarys = isLibrarys;
   try {
-    KvDbDatabaseReactors::fire_transactionStarted(this);
+    KvDbDatabaseReactors::fire_transactionStarted(kept);
   } catch (...) { // the caller must see either a transaction or an exception
-    KvDbTransactImpl::getImpl(this)->abortAll(numActiveTransactions() - 1);
+    abortAll(numActiveTransactions() - 1);
     throw;
   }
 }
 
 void KvDbTransactImpl::abortAll(int remaining) {
   while (numActiveTransactions() > remaining) try {
-      database()->abortTransaction();
+      abortLevel();
     } catch (...) {
     }
 }
@@ -128,13 +128,17 @@ int KvDbDatabase::numActiveTransactions() { return KvDbTransactImpl::getImpl(thi
 
 void KvDbDatabase::endTransaction() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
-  if (impl->m_levels.empty() || impl->m_levels.back().isClosing) return KV_FAIL();
-  const KvDbDatabasePtr kept(this); // a reactor may release the database
+  if (impl->m_levels.empty() || impl->m_levels.back().isClosing || impl->m_levels.back().isLibrarys) return KV_FAIL();
+  impl->endLevel();
+}
+
+void KvDbTransactImpl::endLevel() {
+  const KvDbDatabasePtr kept(database()); // a reactor may release the database
   const int level = numActiveTransactions();
-  impl->announceEnd();
+  announceEnd();
   if (numActiveTransactions() < level) return; // a reactor has aborted it
-  impl->makeEndFinal(level);
-  impl->finishEnd();
+  makeEndFinal(level);
+  finishEnd();
 }
 
 void KvDbTransactImpl::announceEnd() {
@@ -219,29 +223,34 @@ void KvDbTransactImpl::releaseTransacted(KvDbObject* object) {
   if (object->numRefs() > 2 && !impl->isAnnouncing()) sendNotifications(object);
 }
 
-// Closes the transaction even if it throws.
 void KvDbDatabase::abortTransaction() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
-  if (impl->m_levels.empty() || impl->m_levels.back().isClosing) return KV_FAIL();
-  const KvDbDatabasePtr kept(this); // a reactor may release the database
+  const bool isSaving = impl->m_pDisplaced != nullptr;
+  if (impl->m_levels.empty() || impl->m_levels.back().isClosing || (impl->m_levels.back().isLibrarys && isSaving))
+    return KV_FAIL();
+  impl->abortLevel();
+}
+
+void KvDbTransactImpl::abortLevel() {
+  const KvDbDatabasePtr kept(database()); // a reactor may release the database
   const int level = numActiveTransactions();
-  impl->m_levels.back().isClosing = true;
-  KvDbTransactImpl::ExceptionKeeper keeper(impl);
+  m_levels.back().isClosing = true;
+  ExceptionKeeper keeper(this);
   try {
-    KvDbDatabaseReactors::fire_transactionAboutToAbort(this);
-    impl->announceAbort();
+    KvDbDatabaseReactors::fire_transactionAboutToAbort(kept);
+    announceAbort();
   } catch (...) { // memory is short, and nothing has been restored yet
-    impl->abortAll(level);
-    impl->m_levels.back().isClosing = false;
+    abortAll(level);
+    m_levels.back().isClosing = false;
     throw;
   }
-  impl->abortAll(level); // transactions that reactors have left open
-  const bool isRecorded = !impl->m_levels.back().isUnrecorded;
-  const std::exception_ptr failed = impl->takeBackLevel();
-  impl->abortAll(level);
-  keeper.keep(impl->closeLevel(KvDbTransactImpl::kAborted));
-  impl->m_outermostAborts += level == 1;
-  KvDbDatabaseReactors::fire_transactionAborted(this);
+  abortAll(level); // transactions that reactors have left open
+  const bool isRecorded = !m_levels.back().isUnrecorded;
+  const std::exception_ptr failed = takeBackLevel();
+  abortAll(level);
+  keeper.keep(closeLevel(kAborted));
+  m_outermostAborts += level == 1;
+  KvDbDatabaseReactors::fire_transactionAborted(kept);
   if (failed) std::rethrow_exception(failed);
   if (!isRecorded) throw KvError(eNothingToUndo); // some changes could not be taken back
   keeper.rethrow();

@@ -34,6 +34,11 @@ public:
   // stays valid when the database is destroyed.
   enum Outcome { kStillOpen, kEnded, kAborted, kGoneWithDatabase };
   std::shared_ptr<const Outcome> outcomeOfLevel(int level); // kAborted if there is no such level
+  // The steps of startTransaction(), endTransaction() and abortTransaction(). What is the library's own, reactors
+  // cannot end. They can abort it, which refuses the operation, but not during a save.
+  void startLevel(bool isLibrarys);
+  void endLevel();
+  void abortLevel(); // leaves it open only if memory is short before anything has been restored
   // The steps of endTransaction(), for transactions of several databases that end together.
   void announceEnd(); // notifies reactors; they may throw, or end or abort the innermost transaction themselves
   void makeEndFinal(int level) { m_levels[static_cast<size_t>(level) - 1].isClosing = true; }
@@ -115,6 +120,7 @@ private:
     KvInt64 undoStart;                          // position of its first undo record
     bool isUnrecorded = false;                  // something has changed while recording was off
     bool isClosing = false;                     // reactors can no longer end or abort it
+    bool isLibrarys = false;                    // see startLevel
     std::shared_ptr<Outcome> outcome = nullptr; // created by outcomeOfLevel
   };
   class Replay;

@@ -4,6 +4,7 @@
 #include "DbVXTable.h"
 #include "DbViewportImpl.h"
 #include "Tables/DbDrawingTables.h"
+#include "Undo/AllOrNothing.h"
 #include <deque>
 #include <map>
 
@@ -76,15 +77,10 @@ void KvDbVXTable::updateVxTable(KvDbDatabase* database) {
   const KvDbLayoutPtr layout = kvdbGetBlockLayoutId(database->getPaperSpaceId()).openObject();
   if (layout.isNull()) return; // the application has erased it
   KvDbDrawingTables& tables = KvDbDrawingTables::of(database);
-  database->startTransaction();
-  try {
+  kvdbAllOrNothing(database, [&] {
     const KvDbObjectId table =
         tables.vxTableId().isErased() ? database->addKvDbObject(createObject()) : tables.vxTableId();
     tables.currentVxRecordId = fillVxTable(table, layout);
     tables.vxTableId() = table;
-  } catch (...) {
-    database->abortTransaction();
-    throw;
-  }
-  database->endTransaction();
+  });
 }
