@@ -174,7 +174,9 @@ public:
   // CANNOSCALE of model space, whichever layout is current. If that scale has been erased, returns 1:1 or the first
   // scale of the list.
   KvDbAnnotationScalePtr cannoscale() const;
-  void setCannoscale(KvDbAnnotationScale* scale); // does nothing if the current scale has the same name
+  // Uses the drawing's own scale of the same name. Throws eKeyNotFound, or eDifferentDatabase for a scale of another
+  // drawing, if there is none, and eWasErased if the scale has been erased. Does nothing if it is current already.
+  void setCannoscale(KvDbAnnotationScale* scale);
 
   // --- cloning. Each operation is a transaction of the destination; nothing remains if it throws. References between
   // the originals become references between their clones, and the mapping (DbIdMapping.h) contains the id of each

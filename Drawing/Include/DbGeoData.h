@@ -31,10 +31,11 @@ public:
 
   // --- where the location is stored. A drawing has one location, which belongs to model space.
   KvDbObjectId blockTableRecordId() const;
-  // Returns eNoDatabase for a null id, and eInvalidInput for everything but the model space of a drawing.
+  // Returns eNoDatabase for a null id, eInvalidInput for everything but the model space of a drawing, and
+  // eDifferentDatabase if the location is in another one.
   KvResult setBlockTableRecordId(const KvDbObjectId& id);
-  // Adds the location to the drawing, whose former location is erased. Returns eNullObjectId if there is no block, and
-  // why the block cannot be opened for write.
+  // Adds the location to the drawing, whose former location is erased. Returns eNullObjectId if there is no block,
+  // eDifferentDatabase if the location is in another drawing, or why the block cannot be opened for write.
   KvResult postToDb(KvDbObjectId& objId);
   // The location remains in the drawing, but is no longer its location. Returns eInvalidInput if it was not.
   KvResult eraseFromDb();

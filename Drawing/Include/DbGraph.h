@@ -2,7 +2,7 @@
 // node first, then the other nodes, then the edges. Not thread-safe.
 //
 // Errors in the arguments fail an assertion and throw: eNullObject for a null node, eInvalidOwner for a node that is in
-// another graph or in none, KvError_InvalidIndex for an index out of range.
+// another graph or in none any more, KvError_InvalidIndex for an index out of range.
 #pragma once
 
 #include "KvArray.h"
@@ -58,6 +58,7 @@ private:
   KvDbGraph* m_pOwner = nullptr;
   Edges m_edges, m_cycle;
   KvUInt8 m_marks = 0;
+  bool m_isRemoved = false; // from its graph, which may not exist any more
   friend class KvDbGraph;
 };
 using KvDbGraphNodePtr = KvSmartPtr<KvDbGraphNode>;

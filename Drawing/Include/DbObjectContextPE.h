@@ -34,9 +34,10 @@ public:
   // Whether the object has ever had a context of this collection, such as KVDB_ANNOTATIONSCALES_COLLECTION.
   bool supportsCollection(const KvDbObject* object, const KvString& collectionName) const override;
   bool hasContext(const KvDbObject* object, const KvDbObjectContext* context) const override;
-  // The first context becomes the default. Does nothing if the object has the context already. Returns eNotApplicable
-  // if the object is not an entity, and eWasErased for a scale that has been removed from the drawing. Throws
-  // eNotOpenForWrite if the object is not open for write.
+  // The first context becomes the default. Does nothing if the object has the context already. A scale stands for the
+  // scale of the same name in the drawing of the object; returns eKeyNotFound, or eDifferentDatabase for a scale of
+  // another drawing, if there is none. Returns eNotApplicable if the object is not an entity, and eWasErased for a
+  // scale that has been removed from the drawing. Throws eNotOpenForWrite if the object is not open for write.
   KvResult addContext(KvDbObject* object, const KvDbObjectContext* context) const override;
   // If it was the default, the first remaining context becomes the default, and the object takes over its data. Returns
   // eKeyNotFound if the object does not have the context, and eNotApplicable if it has none of the collection.

@@ -9,6 +9,7 @@
 #include "Files/IdsInFiles.h"
 #include "Objects/DbObjectImpl.h"
 #include "Objects/JoiningDrawings.h"
+#include "Objects/ReferenceCheck.h"
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -78,15 +79,13 @@ KvDbMlineStyle::Element KvDbMlineStyle::elementAt(int index) const {
 }
 
 int KvDbMlineStyle::addElement(double offset, const KvCmColor& color, KvDbObjectId linetypeId, bool) {
-  KvDbDatabase* const theirs = linetypeId.database();
-  if (theirs && KvDbLinetypeTableRecord::cast(linetypeId.openObject()).isNull()) throw KvError(eWrongClass);
+  const KvDbObjectId linetype = kvdbCheckedReference(this, linetypeId, KvDbLinetypeTableRecord::desc());
   if (!std::isfinite(offset) || implOf<Impl>(this)->m_elements.size() == Impl::kMostElements)
     throw KvError(eInvalidInput);
-  kvdbJoinDrawingOf(this, linetypeId);
+  kvdbJoinDrawingOf(this, linetype);
   std::vector<Element>& elements = writing<Impl>(this)->m_elements;
   const auto isLess = [offset](const Element& each) { return each.offset < offset; };
-  const auto added =
-      elements.insert(std::find_if(elements.begin(), elements.end(), isLess), {offset, color, linetypeId});
+  const auto added = elements.insert(std::find_if(elements.begin(), elements.end(), isLess), {offset, color, linetype});
   return static_cast<int>(added - elements.begin());
 }
 

@@ -7,6 +7,7 @@
 #include "Gi/KvGiViewportDraw.h"
 #include "Gi/KvGiWorldDraw.h"
 #include "Objects/JoiningDrawings.h"
+#include "Objects/ReferenceCheck.h"
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbText, KvDbPlanarEntity);
 
@@ -100,11 +101,9 @@ KvDbObjectId KvDbTextImpl::styleId() const {
 
 void KvDbText::setTextStyle(KvDbObjectId style) {
   assertWriteEnabled(false, false);
-  if (!style.isNull()) {
-    if (!style.safeOpenObject()->isKindOf(KvDbTextStyleTableRecord::desc())) throw KvError(eWrongClass);
-    kvdbJoinDrawingOf(this, style);
-  }
-  change(this, &Impl::m_styleId, style);
+  const KvDbObjectId own = kvdbCheckedReference(this, style, KvDbTextStyleTableRecord::desc());
+  kvdbJoinDrawingOf(this, own);
+  change(this, &Impl::m_styleId, own);
 }
 
 void KvDbText::subSetDatabaseDefaults(KvDbDatabase* database, bool) {

@@ -4,13 +4,16 @@
 #include "DbArc.h"
 #include "DbCircle.h"
 #include "DbDatabase.h"
+#include "DbLayerTableRecord.h"
 #include "DbLine.h"
+#include "DbLinetypeTableRecord.h"
 #include "DbPoint.h"
 #include "DbPolyline.h"
 #include "Ge/KvGeEllipArc3d.h"
 #include "Gi/KvGiBaseVectorizer.h"
 #include "Gi/KvGiPathNode.h"
 #include "GiContextForDbDatabase.h"
+#include "Objects/ReferenceCheck.h"
 #include "ResBuf.h"
 #include <optional>
 
@@ -151,8 +154,8 @@ private:
     const KvGiSubEntityTraits::Values& traits = drawContext()->values();
     const KvGiStroke& stroke = drawContext()->stroke();
     const bool isNested = drawContext()->currentGiPath()->parent() != nullptr;
-    const auto fits = [piece](const KvDbObjectId& id) { // not from an xref
-      return !id.isNull() && (!piece->database() || piece->database() == id.database());
+    const auto fits = [piece](KvDbObjectId id, const KvRxClass* cls) { // not from an xref
+      return !id.isNull() && kvdbCheckReference(piece, id, cls) == eOk;
     };
     KvCmColor color;
     color.setColor(traits.trueColor.color());
@@ -164,10 +167,11 @@ private:
     kvThrowIfFailed(
         piece->setTransparency(isNested && traits.transparency.isByBlock() ? resolved : traits.transparency));
     kvThrowIfFailed(piece->setLinetypeScale(traits.lineTypeScale));
-    if (fits(stroke.layer)) kvThrowIfFailed(piece->setLayer(stroke.layer, true, true));
-    if (const KvDbObjectId linetype = traits.lineType; fits(linetype)) {
+    if (fits(stroke.layer, KvDbLayerTableRecord::desc())) kvThrowIfFailed(piece->setLayer(stroke.layer, true, true));
+    if (const KvDbObjectId linetype = traits.lineType; fits(linetype, KvDbLinetypeTableRecord::desc())) {
       const bool isOfOwner = isNested && linetype == linetype.database()->getLinetypeByBlockId();
-      kvThrowIfFailed(piece->setLinetype(isOfOwner && fits(stroke.linetype) ? stroke.linetype : traits.lineType));
+      kvThrowIfFailed(piece->setLinetype(
+          isOfOwner && fits(stroke.linetype, KvDbLinetypeTableRecord::desc()) ? stroke.linetype : traits.lineType));
     }
   }
 

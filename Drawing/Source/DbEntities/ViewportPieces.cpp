@@ -10,6 +10,7 @@
 #include "GiContextForDbDatabase.h"
 #include "Gs/KvGsClientViewInfo.h"
 #include "Gs/KvGsViewImpl.h"
+#include "Objects/ReferenceCheck.h"
 #include "Viewports/DbViewportImpl.h"
 #include <cmath>
 
@@ -37,8 +38,8 @@ private:
   void setProperties(KvDbEntity* piece) const override {
     piece->setDatabaseDefaults(m_pDrawing);
     const KvGiStroke& stroke = drawContext()->stroke();
-    const auto ofDrawing = [this](const KvDbObjectId& id, const KvDbObjectId& other) {
-      return id.isNull() || id.database() != m_pDrawing ? other : id;
+    const auto ofDrawing = [piece](KvDbObjectId id, const KvDbObjectId& other) {
+      return id.isNull() || kvdbCheckReference(piece, id, other.objectClass()) != eOk ? other : id;
     };
     kvThrowIfFailed(piece->setLayer(ofDrawing(stroke.layer, m_pDrawing->getLayerZeroId())));
     kvThrowIfFailed(piece->setColor(kvdbColorOf(stroke.color)));

@@ -19,6 +19,7 @@
 #include "Styles/DbTextStyleTableRecordImpl.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "TestDrawing.h"
+#include "Unchecked.h"
 #include "Viewports/DbViewportImpl.h"
 #include <functional>
 #include <set>
@@ -212,9 +213,9 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
       // entities
       {[&] { EXPECT_EQ(openAs<KvDbEntity>(line)->setLinetypeScale(-0.5), eOk); },
        {lineName + ": LinetypeScale = -0.5 - Set to 1"}},
-      {[&] { EXPECT_EQ(openAs<KvDbEntity>(line)->setMaterial(walls), eOk); },
+      {[&] { implAt<KvDbEntityImpl>(line)->setMaterial(walls, false); },
        {lineName + ": Material " + handle(walls) + " - Material by layer"}},
-      {[&] { EXPECT_EQ(openAs<KvDbEntity>(line)->setLayer(titles), eOk); },
+      {[&] { implAt<KvDbEntityImpl>(line)->setLayerId(titles); },
        {lineName + ": Layer " + handle(titles) + " - Set to $AUDIT-BAD-LAYER"}},
       // blocks and references
       {[&] {
@@ -303,7 +304,7 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
       {[&] { implAt<KvDbViewportImpl>(window)->m_viewHeight = INFINITY; }, {nameOf(window) + ": Height inf - Set to "}},
       {[&] { implAt<KvDbViewportImpl>(window)->m_target.x = NAN; },
        {nameOf(window) + ": A number is infinite or undefined - Set to 0"}},
-      {[&] { EXPECT_EQ(openAs(drawing->getViewTableId())->erase(), eOk); },
+      {[&] { storeUnchecked(openAs(drawing->getViewTableId()), [](KvDbObject& it) { EXPECT_EQ(it.erase(), eOk); }); },
        {"Default symbol tables: Wrong or missing table AcDbViewTable - Created"}},
   };
   for (const Case& each : cases) {

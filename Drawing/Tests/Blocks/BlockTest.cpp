@@ -2,6 +2,7 @@
 #include "DbDimUtil.h"
 #include "DbDynamicBlockPE.h"
 #include "DbEntitySequence.h"
+#include "DbLayout.h"
 #include "Blocks/DbDrawingSpaces.h"
 #include "DbSymUtl.h"
 #include "KvGuid.h"
@@ -559,7 +560,7 @@ TEST_F(Blocks, ofLayoutsHaveClassIdsOfTheirOwn) {
     return block(id)->getClassID(bytes.data()) == eOk && bytes == KvGUID(guid).bytes();
   };
   for (const KvDbObjectId& space : {model, paper})
-    if (!block(space)->isLayout()) block(space)->setLayoutId(something());
+    if (!block(space)->isLayout()) block(space)->setLayoutId(something<KvDbLayout>());
   EXPECT_TRUE(has(model, L"3DC35EA8-ADA6-48A0-B67E-810EFCE12E69"));
   EXPECT_TRUE(has(paper, L"6E0C5AC6-5729-41AE-B132-1E834CB2B3ED"));
   EXPECT_TRUE(has(addBlock(L"Door"), L"3D9E2E7A-D1D8-4F99-85D0-1B8928442D04"));

@@ -12,7 +12,7 @@ protected:
     made->setOrigin({1, 2, 3});
     made->setComments(L"oak");
     made->setPreviewIcon(icon());
-    made->setLayoutId(something());
+    made->setLayoutId(database->findLayoutNamed(L"Layout1"));
     made->setBlockInsertUnits(KvDb::kUnitsMillimeters);
     made->setBlockScaling(KvDbBlockTableRecord::kUniform);
     made->setExplodable(false);

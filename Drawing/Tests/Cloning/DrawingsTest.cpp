@@ -222,6 +222,8 @@ TEST_F(Copies, aDrawingIsInsertedAsABlockAndDefinedAnew) {
   EXPECT_FALSE(KvDbSymUtil::getBlockId(L"Unused", database).isNull());
   EXPECT_EQ(database->countLayouts(), 3);
   EXPECT_EQ(errorCodeOf([&] { database->insert(L"unused", source); }), eBlockConflict);
+  for (const KvChar* name : {L"a<b", L"A|B", L"*MODEL_SPACE"})
+    EXPECT_EQ(errorCodeOf([&] { database->insert(name, source); }), eInvalidName);
 
   const KvDbObjectId reference = addReference(model(), block),
                      room = KvDbSymUtil::getBlockId(L"Room with a longer name than old files take", database);

@@ -48,15 +48,17 @@ TEST_F(Graphs, areWalkedDepthFirstOrALevelAtATime) {
 }
 
 TEST_F(Graphs, refuseStrangers) {
-  make(1);
+  make(2);
   KvDbGraphNode* const own = graph.rootNode();
-  const KvDbGraphNodePtr stranger = KvDbGraphNode::createObject();
+  const KvDbGraphNodePtr stranger = KvDbGraphNode::createObject(), removed = graph.node(1);
+  graph.delNode(removed);
   EXPECT_EQ(errorCodeOf([&] { graph.addNode(own); }), eInvalidOwner);
   EXPECT_EQ(errorCodeOf([&] { graph.addEdge(own, nullptr); }), eNullObject);
   EXPECT_EQ(errorCodeOf([&] { own->addRefTo(stranger); }), eInvalidOwner);
   EXPECT_EQ(errorCodeOf([&] { stranger->removeRefTo(own); }), eInvalidOwner);
   EXPECT_EQ(errorCodeOf([&] { graph.delNode(stranger); }), eInvalidOwner);
-  EXPECT_EQ(asserted("Invalid Execution."), 5);
+  EXPECT_EQ(errorCodeOf([&] { graph.addEdge(own, removed); }), eInvalidOwner);
+  EXPECT_EQ(asserted("Invalid Execution."), 6);
   EXPECT_EQ(errorCodeOf([&] { own->markAs(0x10); }), eInvalidInput);
   EXPECT_EQ(errorCodeOf([&] { own->markTree(0x40); }), eInvalidInput);
 }

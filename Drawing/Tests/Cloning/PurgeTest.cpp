@@ -49,7 +49,14 @@ TEST_F(Purge, leavesWhatNeitherEntitiesNorSettingsNeed) {
   reference.release();
   database->setCLAYER(current);
   const KvDbDatabasePtr other = services.createDatabase();
-  const KvDbObjectIdArray all = {used, current, idle, door, database->getModelSpaceId(), {}, other->getLayerZeroId()};
+  const KvDbObjectIdArray all = {used,
+                                 current,
+                                 idle,
+                                 door,
+                                 database->getModelSpaceId(),
+                                 database->activeViewportId(),
+                                 {},
+                                 other->getLayerZeroId()};
   EXPECT_TRUE(purged(all) == KvDbObjectIdArray{idle});
   EXPECT_TRUE(purgedTogether(all) == KvDbObjectIdArray{idle});
 

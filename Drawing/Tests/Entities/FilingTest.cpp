@@ -146,7 +146,7 @@ TEST_F(EntityFiling, namesNeighboursInOldFilesOnce) {
 
 TEST_F(EntityFiling, repairsWhatADwgFileLacks) {
   const WirePtr wire = add();
-  EXPECT_EQ(wire->setLayer(database->getKvDbObjectId(0xBAD, true)), eOk);
+  record(wire)->setLayerId(database->getKvDbObjectId(0xBAD, true));
   EXPECT_EQ(wire->setLinetype(dashed), eOk);
   EXPECT_EQ(wire->setColorIndex(300), eOk);
   EXPECT_EQ(openAs(dashed)->erase(), eOk);
@@ -164,7 +164,7 @@ TEST_F(EntityFiling, repairsWhatADwgFileLacks) {
 
 TEST_F(EntityFiling, namesItselfInTheWarningWhileSeveralLoad) {
   const WirePtr wire = add(), read = add();
-  EXPECT_EQ(wire->setLayer(database->getKvDbObjectId(0xBAD, true)), eOk);
+  record(wire)->setLayerId(database->getKvDbObjectId(0xBAD, true));
   KvStaticRxObject<KvDbFilerController> controller;
   controller.setDatabase(database);
   DwgTestFiler file(database, KvDbFiler::kFileFiler);

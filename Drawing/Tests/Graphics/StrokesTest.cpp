@@ -5,6 +5,7 @@
 #include "DbRoot/KvDbBaseDatabasePE.h"
 #include "DbSetPlotSettingsPE.h"
 #include "DbSymUtl.h"
+#include "DbViewport.h"
 #include "DrawnLines.h"
 #include "GiContextForDbDatabase.h"
 #include "KvRxDynamicLinker.h"
@@ -94,7 +95,9 @@ TEST_F(Strokes, followLayersAndBlocksTwoBlocksDeep) {
 }
 
 TEST_F(Strokes, ofOneViewportWhereTheLayerHasItsOwnColour) {
-  const KvDbObjectId viewport = database->getPaperSpaceId(), other = database->getModelSpaceId(); // any objects will do
+  const KvDbBlockTableRecordPtr sheet = openAs<KvDbBlockTableRecord>(database->getPaperSpaceId());
+  const KvDbObjectId viewport = sheet->appendKvDbEntity(KvDbViewport::createObject()),
+                     other = sheet->appendKvDbEntity(KvDbViewport::createObject());
   layer(L"Roof")->setColorIndex(5);
   KvCmColor green;
   green.setColorIndex(3);

@@ -17,7 +17,7 @@ protected:
     written->setLinetypeObjectId(linetype(L"Dashed"));
     written->setLineWeight(KvDb::LineWeight(50));
     EXPECT_EQ(written->setPlotStyleName(L"Grey"), eKeyNotFound);
-    written->setMaterialId(zero); // the class of the object is not checked
+    implOf<KvDbLayerTableRecordImpl>(written)->setMaterialId(zero); // files may name any object
     written->setIsPlottable(false);
     written->setIsOff(true);
     written->setIsLocked(true);

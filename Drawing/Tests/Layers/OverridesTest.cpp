@@ -1,5 +1,7 @@
-// Properties of layers in single viewports. These tests use other objects in place of viewports.
+// Properties of layers in single viewports.
+#include "DbBlockTableRecord.h"
 #include "DbDictionary.h"
+#include "DbViewport.h"
 #include "DbXrecord.h"
 #include "Gi/KvGiLayerTraits.h"
 #include "Gi/KvGiSubEntityTraits.h"
@@ -10,9 +12,12 @@ namespace {
 
 class LayerOverrides : public LayerTest {
 protected:
-  LayerOverrides() : layer(open(add(L"Walls"))), left(add(L"left")), right(add(L"right")) {
+  LayerOverrides() : layer(open(add(L"Walls"))), left(addViewport()), right(addViewport()) {
     red.setColorIndex(1);
     half.setAlpha(128);
+  }
+  KvDbObjectId addViewport() {
+    return openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->appendKvDbEntity(KvDbViewport::createObject());
   }
   KvDbObjectId xrecord(const KvChar* name) const {
     const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(layer->extensionDictionary().openObject());
@@ -102,7 +107,7 @@ TEST_F(LayerOverrides, anEqualValueChangesNothingAndTheLastOneTakesItsXrecordAlo
 
 TEST_F(LayerOverrides, anErasedViewportHasNoneAndGetsNone) {
   layer->setColor(red, left);
-  EXPECT_EQ(open(left)->erase(), eOk);
+  EXPECT_EQ(openAs(left)->erase(), eOk);
   EXPECT_FALSE(layer->hasOverrides(left));
   for (const KvDbObjectId& id : {left, KvDbObjectId()})
     EXPECT_EQ(errorCodeOf([&] { layer->setColor(red, id); }), eInvalidInput);

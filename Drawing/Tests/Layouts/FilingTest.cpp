@@ -6,6 +6,7 @@
 #include "SaveAndLoad.h"
 #include "Tables/DbDrawingTables.h"
 #include "TestLayouts.h"
+#include "Unchecked.h"
 
 namespace {
 
@@ -105,7 +106,8 @@ TEST_F(LayoutFiling, aRingInTheVxTableLeavesTheOrderOfTheBlock) {
 TEST_F(LayoutFiling, aVxTableThatNamesNoViewportOfTheSheetIsPassedOver) {
   KvDbVXTable::updateVxTable(database);
   for (const KvDbObjectId& foreign : {view, addViewport(second)}) {
-    openAs<KvDbVXTableRecord>(KvDbDrawingTables::of(database).currentVxRecordId)->setViewportEntityId(foreign);
+    const auto record = openAs<KvDbVXTableRecord>(KvDbDrawingTables::of(database).currentVxRecordId);
+    storeUnchecked(record, [&](KvDbVXTableRecord& it) { it.setViewportEntityId(foreign); });
     implOf<KvDbLayoutImpl>(look(first))->buildListsFromVXTAB();
     EXPECT_EQ(all(look(first)->getViewportArray()), viewports);
   }

@@ -12,6 +12,7 @@
 #include "Gi/KvAbstractViewPE.h"
 #include "ResBuf.h"
 #include "TestLayouts.h"
+#include "Unchecked.h"
 #include "Variables/DbDrawingSettings.h"
 #include <cmath>
 #include <limits>
@@ -186,7 +187,8 @@ TEST_F(Layouts, aReactorThatIsRemovedDuringANoticeHearsNoMore) {
 TEST_F(Layouts, afterReadingEachSpaceHasOneLayoutAndTabsHaveNoGaps) {
   const KvDbObjectId third = database->createLayout(L"Third"), lost = database->createLayout(L"Lost");
   const KvDbObjectId rival = database->createLayout(L"A rival");
-  edit(lost)->setBlockTableRecordId(view); // its own block still refers to it
+  // its own block still refers to it
+  storeUnchecked(edit(lost), [&](KvDbLayout& it) { it.setBlockTableRecordId(view); });
   openAs<KvDbBlockTableRecord>(look(rival)->getBlockTableRecordId())->setLayoutId(KvDbObjectId());
   edit(rival)->setBlockTableRecordId(look(second)->getBlockTableRecordId());
   edit(second)->setTabOrder(70);

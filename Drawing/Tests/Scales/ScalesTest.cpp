@@ -372,14 +372,13 @@ TEST_F(Scales, aNewCurrentOneIsAnnouncedAndUndone) {
   database->addReactor(&notices);
   database->setCANNOSCALE(context(L"b"));
   database->setCANNOSCALE(newScale(L"b"));
-  database->setCANNOSCALE(newScale(L"not listed", 7));
+  EXPECT_EQ(errorCodeOf([&] { database->setCANNOSCALE(newScale(L"not listed")); }), eKeyNotFound);
   database->startUndoRecord();
   database->setCANNOSCALE(context(L"a"));
   database->undo();
   database->removeReactor(&notices);
-  EXPECT_EQ(notices.heard, (Names{"will", "b first", "has", "will", "not listed", "has", "will", "a", "has", "will",
-                                  "not listed", "has"}));
-  EXPECT_EQ(database->getCANNOSCALE()->getDrawingUnits(), 7);
+  EXPECT_EQ(notices.heard, (Names{"will", "b first", "has", "will", "a", "has", "will", "b", "has"}));
+  EXPECT_EQ(database->getCANNOSCALE(), context(L"b"));
 }
 
 TEST_F(Scales, reactorsHearInTheirOrderUntilOneThrows) {

@@ -184,7 +184,6 @@ TEST_F(Filters, compareDxfGroups) {
       {"point", KvResBuf::newRb(10, KvGePoint3d()), true},
       {"application", list({KvResBuf::newRb(-3), named(1001, L"my*")}), true},
       {"other application", list({KvResBuf::newRb(-3), named(1001, L"MyApp2")}), false},
-      {"open group", list({named(-4, L"<OR"), named(0, L"LINE")}), true},
   };
   for (const auto& c : cases)
     EXPECT_EQ(KvDbParametrizedSF::createObject(c.filter, database)->accept(id), c.isAccepted) << c.name;
@@ -214,6 +213,7 @@ TEST_F(Filters, throwForErrorsAndRemainUsable) {
   const Item malformed[] = {group(L"<NOT", 2, L"NOT>"),
                             group(L"<XOR", 1, L"XOR>"),
                             group(L"<AND", 1, L"OR>"),
+                            list({named(-4, L"<AND"), named(0, L"LINE")}),
                             named(-4, L"AND>"),
                             named(-4, L"~"),
                             list({named(-4, L"="), named(1001, L"MyApp")}),

@@ -6,7 +6,9 @@
 #include "DbDwgFiler.h"
 #include "DbLayerTableRecord.h"
 #include "DbLinetypeTableRecord.h"
+#include "DbMaterial.h"
 #include "DbPlaceHolder.h"
+#include "DbVisualStyle.h"
 #include "Entities/DbEntityImpl.h"
 #include "Ge/KvGeExtents3d.h"
 #include "Gi/KvGiMapper.h"
@@ -59,7 +61,7 @@ protected:
     database->addKvDbObject(entity);
     return entity;
   }
-  KvDbObjectId something() { return database->addKvDbObject(KvDbPlaceHolder::createObject()); }
+  template<class T = KvDbPlaceHolder> KvDbObjectId something() { return database->addKvDbObject(T::createObject()); }
   void useNamedPlotStyles() { KvDbDrawingSettings::of(database).setPSTYLEMODE(false); }
   static KvDbEntityImpl* record(const KvDbEntity* entity) { return implOf<KvDbEntityImpl>(entity); }
 
@@ -92,11 +94,11 @@ protected:
     EXPECT_EQ(entity->setColor(rgb(250, 10, 10, L"Brick")), eOk);
     EXPECT_EQ(entity->setTransparency(alpha(100)), eOk);
     EXPECT_EQ(entity->setPlotStyleName(L"Bold"), eOk);
-    EXPECT_EQ(entity->setMaterial(something()), eOk);
+    EXPECT_EQ(entity->setMaterial(something<KvDbMaterial>()), eOk);
     entity->setCastShadows(false);
     EXPECT_EQ(entity->setVisibility(KvDb::kInvisible), eOk);
     for (int type = 0; type < 3; ++type)
-      EXPECT_EQ(entity->setVisualStyle(something(), KvDbEntity::VisualStyleType(type)), eOk);
+      EXPECT_EQ(entity->setVisualStyle(something<KvDbVisualStyle>(), KvDbEntity::VisualStyleType(type)), eOk);
   }
 
   // Returns the names of the properties that differ.

@@ -28,8 +28,8 @@ protected:
     ucs->setYAxis({-3, 0, 0});
     return ucs->objectId();
   }
-  KvDbObjectId addAnything(const KvDbObjectId& owner = KvDbObjectId()) {
-    return database->addKvDbObject(KvDbPlaceHolder::createObject(), owner);
+  template<class T = KvDbPlaceHolder> KvDbObjectId addAnything(const KvDbObjectId& owner = KvDbObjectId()) {
+    return database->addKvDbObject(T::createObject(), owner);
   }
   KvDbViewportTablePtr tiles() { return openAs<KvDbViewportTable>(database->getViewportTableId()); }
   static KvDbAbstractViewTableRecordImpl* recordOf(KvDbObject* view) {

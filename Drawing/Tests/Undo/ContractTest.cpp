@@ -3,19 +3,25 @@
 #include "DbBlockReference.h"
 #include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"
+#include "DbColor.h"
 #include "DbDatabaseReactor.h"
 #include "DbGeoData.h"
 #include "DbIdMapping.h"
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
+#include "DbLine.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbMaterial.h"
 #include "DbMlineStyle.h"
 #include "DbObjectReactor.h"
+#include "DbPlaceHolder.h"
 #include "DbPlotSettingsValidator.h"
 #include "DbRoot/KvDbHyperlink.h"
+#include "DbText.h"
 #include "DbTextStyleTableRecord.h"
+#include "DbUCSTable.h"
 #include "DbViewTable.h"
+#include "DbViewport.h"
 #include "DbVisualStyle.h"
 #include "DbXrecord.h"
 #include "ResBuf.h"
@@ -240,6 +246,20 @@ const RefusedValue kRefusedValues[] = {
                          }),
     refused<KvDbXrecord>("field", [](auto& object) { object.setField(L"TEXT", nullptr); }),
     refused<KvDbXrecord>("variable", [](auto& any) { any.database()->setLTSCALE(0); }),
+    refused<KvDbXrecord>("infinite variable", [](auto& any) { any.database()->setSKETCHINC(INFINITY); }),
+    refused<KvDbSymbolTable>(
+        "erasing a table", [](auto& table) { return table.erase(); }, &KvDbDatabase::getLayerTableId),
+    refused<KvDbLayerTableRecord>(
+        "successor of layer 0",
+        [](auto& zero) {
+          const KvDbLayerTableRecordPtr other = KvDbLayerTableRecord::createObject();
+          other->setName(L"1");
+          zero.handOverTo(other);
+        },
+        &KvDbDatabase::getLayerZeroId),
+    refused<KvDbLayout>(
+        "block of another layout",
+        [](auto& sheet) { createLayout(sheet.database(), L"Rival", sheet.getBlockTableRecordId()); }, firstSheet),
     refused<KvDbXrecord>("variable by name",
                          [](auto& any) { setVariable(any, L"GRIDMAJOR", KvResBuf::newRb(70, KvInt16(0))); }),
 
@@ -280,10 +300,7 @@ const RefusedValue kRefusedValues[] = {
     // --- block references
     refused<KvDbBlockReference>("scale factors", [](auto& insert) { insert.setScaleFactors(KvGeScale3d(1, 1, 0)); }),
     refused<KvDbBlockReference>(
-        "block transform",
-        [](auto& insert) {
-          return insert.setBlockTransform(KvGeMatrix3d::scaling({1, 2, 1}));
-        },
+        "block transform", [](auto& insert) { return insert.setBlockTransform(KvGeMatrix3d::scaling({1, 2, 1})); },
         referenceToUniformBlock),
     refused<KvDbBlockReference>("scaling",
                                 [](auto& insert) { return insert.transformBy(KvGeMatrix3d::scaling(1e-20)); }),
@@ -342,28 +359,100 @@ struct DatabaseNotices : KvDbDatabaseReactor {
 
 class RefusedValues : public Shapes {
 protected:
+  void expectNoChange(const KvDbObjectId& id, const std::function<bool(KvDbObject*)>& refuses);
   RefusedValues() { addRecord<KvDbTextStyleTableRecord>(database->getTextStyleTableId(), L"Notes"); }
 };
+
+void RefusedValues::expectNoChange(const KvDbObjectId& id, const std::function<bool(KvDbObject*)>& refuses) {
+  database->startUndoRecord();
+  database->setLTSCALE(database->getLTSCALE() + 1);
+  database->undo();
+  KvStaticRxObject<ObjectNotices> ofObject;
+  KvStaticRxObject<DatabaseNotices> ofDatabase;
+  KvDbObjectPtr object = id.safeOpenObject(KvDb::kForWrite);
+  object->addReactor(&ofObject);
+  database->addReactor(&ofDatabase);
+  EXPECT_TRUE(refuses(object));
+  asserted("Invalid Execution."); // by some setters, too
+  database->removeReactor(&ofDatabase);
+  object->removeReactor(&ofObject);
+  object.release();
+  EXPECT_TRUE(database->hasRedo());
+  EXPECT_EQ(ofObject.names + ofDatabase.names, "");
+}
 
 TEST_F(RefusedValues, areNoChange) {
   for (const RefusedValue& value : kRefusedValues) {
     SCOPED_TRACE(value.name);
-    const KvDbObjectId id = value.object(*database);
-    database->startUndoRecord();
-    database->setLTSCALE(database->getLTSCALE() + 1);
-    database->undo();
-    KvStaticRxObject<ObjectNotices> ofObject;
-    KvStaticRxObject<DatabaseNotices> ofDatabase;
-    KvDbObjectPtr object = id.safeOpenObject(KvDb::kForWrite);
-    object->addReactor(&ofObject);
-    database->addReactor(&ofDatabase);
-    EXPECT_TRUE(value.refuses(object));
-    asserted("Invalid Execution."); // by some setters, too
-    database->removeReactor(&ofDatabase);
-    object->removeReactor(&ofObject);
-    object.release();
-    EXPECT_TRUE(database->hasRedo());
-    EXPECT_EQ(ofObject.names + ofDatabase.names, "");
+    expectNoChange(value.object(*database), value.refuses);
+  }
+}
+
+// --- ids that lead elsewhere
+
+struct ReferenceSetter {
+  const char* name;
+  std::function<KvDbObjectId(KvDbDatabase&)> object,
+      target; // the object that is changed, and a new one of the right class
+  std::function<bool(KvDbObject*, const KvDbObjectId&)> refuses;
+};
+
+template<class T> KvDbObjectId newIn(KvDbDatabase& drawing) {
+  return drawing.addKvDbObject(KvSmartPtr<T>(T::createObject()));
+}
+template<class T, class Target, class Set> ReferenceSetter setter(const char* name, Set set) {
+  return {name, newIn<T>, newIn<Target>, [=](KvDbObject* it, const KvDbObjectId& id) {
+            return isRefused([&] { return set(static_cast<T&>(*it), id); });
+          }};
+}
+KvDbObjectId anyViewport(const KvDbObject& object) {
+  return KvDbLayoutPtr(firstSheet(*object.database()).safeOpenObject())->overallVportId();
+}
+
+const ReferenceSetter kReferenceSetters[] = {
+    setter<KvDbLine, KvDbLayerTableRecord>("layer", [](auto& it, auto& id) { return it.setLayer(id); }),
+    setter<KvDbLine, KvDbLinetypeTableRecord>("linetype", [](auto& it, auto& id) { return it.setLinetype(id); }),
+    setter<KvDbLine, KvDbMaterial>("material", [](auto& it, auto& id) { return it.setMaterial(id); }),
+    setter<KvDbLine, KvDbVisualStyle>("visual style", [](auto& it, auto& id) { return it.setVisualStyle(id); }),
+    setter<KvDbLine, KvDbColor>("colour", [](auto& it, auto& id) { return it.setColorId(id); }),
+    setter<KvDbLine, KvDbPlaceHolder>("plot style",
+                                      [](auto& it, auto& id) { return it.setPlotStyleName(KvDb::kPlotStyleById, id); }),
+    setter<KvDbText, KvDbTextStyleTableRecord>("text style", [](auto& it, auto& id) { it.setTextStyle(id); }),
+    setter<KvDbBlockReference, KvDbBlockTableRecord>("block", [](auto& it, auto& id) { it.setBlockTableRecord(id); }),
+    setter<KvDbMlineStyle, KvDbLinetypeTableRecord>("element", [](auto& it, auto& id) { it.addElement(1, {}, id); }),
+    setter<KvDbLayerTableRecord, KvDbLinetypeTableRecord>("linetype of a layer",
+                                                          [](auto& it, auto& id) { it.setLinetypeObjectId(id); }),
+    setter<KvDbLayerTableRecord, KvDbMaterial>("material of a layer", [](auto& it, auto& id) { it.setMaterialId(id); }),
+    setter<KvDbLayerTableRecord, KvDbPlaceHolder>("plot style of a layer",
+                                                  [](auto& it, auto& id) { it.setPlotStyleName(id); }),
+    setter<KvDbLayerTableRecord, KvDbViewport>("colour in a viewport",
+                                               [](auto& it, auto& id) { it.setColor(KvCmColor(), id); }),
+    setter<KvDbLayerTableRecord, KvDbLinetypeTableRecord>(
+        "linetype in a viewport", [](auto& it, auto& id) { it.setLinetypeObjectId(id, anyViewport(it)); }),
+    setter<KvDbViewport, KvDbLayerTableRecord>("frozen layer",
+                                               [](auto& it, auto& id) { it.freezeLayersInViewport({id}); }),
+    setter<KvDbViewport, KvDbUCSTableRecord>("UCS", [](auto& it, auto& id) { it.setUcs(id); }),
+    setter<KvDbViewport, KvDbVisualStyle>("shading", [](auto& it, auto& id) { it.setVisualStyle(id); }),
+    setter<KvDbViewTableRecord, KvDbUCSTableRecord>("UCS of a view", [](auto& it, auto& id) { it.setUcs(id); }),
+    setter<KvDbViewTableRecord, KvDbVisualStyle>("shading of a view",
+                                                 [](auto& it, auto& id) { it.setVisualStyle(id); }),
+    setter<KvDbViewTableRecord, KvDbLayout>("layout of a view", [](auto& it, auto& id) { it.setLayout(id); }),
+    setter<KvDbLayout, KvDbBlockTableRecord>("block of a layout",
+                                             [](auto& it, auto& id) { it.setBlockTableRecordId(id); }),
+    setter<KvDbBlockTableRecord, KvDbLayout>("layout of a block", [](auto& it, auto& id) { it.setLayoutId(id); }),
+};
+
+TEST_F(RefusedValues, includeIdsThatLeadElsewhere) {
+  const KvDbDatabasePtr other = services.createDatabase();
+  for (const ReferenceSetter& setter : kReferenceSetters) {
+    const KvDbObjectId erased = setter.target(*database);
+    EXPECT_EQ(openAs(erased)->erase(), eOk);
+    for (const auto& [what, id] : {std::pair("erased", erased),
+                                   {"foreign", setter.target(*other)},
+                                   {"wrong class", newIn<KvDbXrecord>(*database)}}) {
+      SCOPED_TRACE(std::string(setter.name) + ": " + what);
+      expectNoChange(setter.object(*database), [&](KvDbObject* it) { return setter.refuses(it, id); });
+    }
   }
 }
 

@@ -1,12 +1,14 @@
 // Views, model-space viewports and UCSs in files, including damaged ones.
 #include "Audits.h"
 #include "DbVXTable.h"
+#include "DbVisualStyle.h"
 #include "Dictionaries/ObjectXrecords.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "DxfTape.h"
 #include "Files.h"
 #include "SaveAndLoad.h"
 #include "TestViews.h"
+#include "Unchecked.h"
 #include "Views/DbVXTableImpl.h"
 #include "Views/SceneClasses.h"
 #include <cmath>
@@ -77,7 +79,7 @@ struct ViewFiling : Views {
   }
   void fillStyle(KvDbAbstractViewTableRecord* view) {
     view->setBackground(addAnything());
-    view->setVisualStyle(addAnything());
+    view->setVisualStyle(addAnything<KvDbVisualStyle>());
   }
   static void fillLighting(KvDbAbstractViewTableRecord* view, const Way& way) {
     view->setDefaultLightingOn(false);
@@ -150,8 +152,10 @@ TEST_F(ViewFiling, systemsAndViewportLinksComeBackFromEveryFile) {
 
     const KvDbVXTableRecordPtr link = KvDbVXTableRecord::createObject();
     link->setViewportOn(false);
-    link->setViewportEntityId(addAnything());
-    link->setPrevActiveRecordId(addAnything());
+    storeUnchecked(link, [&](KvDbVXTableRecord& it) {
+      it.setViewportEntityId(addAnything());
+      it.setPrevActiveRecordId(addAnything());
+    });
     if (way.version > KvDb::vAC12) {
       database->addKvDbObject(link);
       EXPECT_TRUE(sameRecords(link, roundTrip(link, way))) << way;
@@ -380,7 +384,7 @@ TEST_F(ViewFiling, theTableOfViewportLinksIsAuditedAndLeftOutOfNewerFiles) {
   const KvDbObjectId table = database->getVXTableId();
   const auto add = [&](const KvDbObjectId& viewport) {
     const KvDbVXTableRecordPtr record = KvDbVXTableRecord::createObject();
-    record->setViewportEntityId(viewport);
+    storeUnchecked(record, [&](KvDbVXTableRecord& it) { it.setViewportEntityId(viewport); });
     return openAs<KvDbVXTable>(table)->add(record);
   };
   const auto audit = [&](KvDbAuditInfo* info) { implOf<KvDbVXTableImpl>(openAs(table))->auditRecords(info); };

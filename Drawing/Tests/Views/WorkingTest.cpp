@@ -1,6 +1,7 @@
 // Functions for applications that work with views, model-space viewports and UCSs.
 #include "DbCameraModule.h"
 #include "DbRenderSettings.h"
+#include "DbVisualStyle.h"
 #include "Dictionaries/ObjectXrecords.h"
 #include "Gi/KvGiToneOperatorParameters.h"
 #include "KvRxDynamicLinker.h"
@@ -243,7 +244,7 @@ TEST_F(Views, aConfigurationIsDeletedUpToARecordThatRefuses) {
 TEST_F(Views, informationKeepsItsFourSlotsAndTheThumbnailItsChunks) {
   const KvChar *kInfo = L"ADSK_XREC_VTRVIEWINFO", *kThumbnail = L"ADSK_XREC_VTRTHUMBNAIL";
   const KvDbViewTableRecordPtr view = openAs<View>(addView());
-  const KvDbObjectId layout = addAnything();
+  const KvDbObjectId layout = database->findLayoutNamed(L"Layout1");
   KvBinaryData image;
   view->setThumbnail(&image);
   EXPECT_TRUE(view->getCategoryName().isEmpty() && view->getLayout().isNull() && view->extensionDictionary().isNull());
@@ -315,7 +316,7 @@ TEST_F(Views, graphicsHearsOfLightingAndOfTheRenderSettingsThatThereAre) {
   };
   enter(L"ACAD_RENDER_ENVIRONMENT");
   enter(L"ACAD_RENDER_ACTIVE_SETTINGS");
-  const KvDbObjectId rayTraced = enter(L"ACAD_RENDER_ACTIVE_RAPIDRT_SETTINGS"), style = addAnything();
+  const KvDbObjectId rayTraced = enter(L"ACAD_RENDER_ACTIVE_RAPIDRT_SETTINGS"), style = addAnything<KvDbVisualStyle>();
   view->setVisualStyle(style);
   view->setBackground(addAnything());
   view->setDefaultLightingOn(false);

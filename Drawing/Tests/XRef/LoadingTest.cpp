@@ -5,6 +5,7 @@
 #include "DbXrefGraph.h"
 #include "Ge/KvGeExtents3d.h"
 #include "TestXrefs.h"
+#include "Unchecked.h"
 #include "Variables/DbDrawingSettings.h"
 #include "XRef/DbDrawingXrefs.h"
 #include <fstream>
@@ -108,8 +109,8 @@ TEST_F(Loading, aMissingFileIsNamedAndADamagedOneLeavesAMark) {
 
 TEST_F(Loading, aLayerThatNamesADictionaryLeavesNoHalfMadeCopy) {
   const KvDbDatabasePtr site = newSite();
-  openAs<KvDbLayerTableRecord>(KvDbSymUtil::getLayerId(L"Walls", site.get()))
-      ->setMaterialId(site->getScaleListDictionaryId(true));
+  const auto walls = openAs<KvDbLayerTableRecord>(KvDbSymUtil::getLayerId(L"Walls", site.get()));
+  storeUnchecked(walls, [&](KvDbLayerTableRecord& it) { it.setMaterialId(site->getScaleListDictionaryId(true)); });
   write("Site", site);
   attachAndLoad("Site");
   KvDbXRefMan::unload(block("Site"));

@@ -4,6 +4,8 @@
 #include "DbDwgFiler.h"
 #include "DbObjectContextDataManager.h"
 #include "Entities/DbEntityImpl.h"
+#include "Objects/ReferenceCheck.h"
+#include "Scales/DbDrawingScales.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbObjectContextPE, KvDbObjectContextInterface);
 
@@ -57,6 +59,12 @@ KvResult KvDbObjectContextPE::addContext(KvDbObject* object, const KvDbObjectCon
   KvDbEntityImpl* impl = entityImplOf(object);
   if (!impl) return eNotApplicable;
   if (!context) return eInvalidInput;
+  KvDbAnnotationScalePtr own = KvDbAnnotationScale::cast(context);
+  if (!own.isNull() && impl->database() && !kvdbKeepsReferences(object)) {
+    if (const KvResult refused = KvDbDrawingScales::of(impl->database()).replaceByOwn(own); refused != eOk)
+      return refused;
+    context = own;
+  }
   if (hasContext(object, context)) return eOk;
   object->assertWriteEnabled(false, false);
   const KvDbObjectContextDataPtr first = getDefaultContextData(object, context->collectionName());

@@ -9,6 +9,7 @@
 #include "DbNames.h"
 #include "DbUtils.h"
 #include "Objects/JoiningDrawings.h"
+#include "Objects/ReferenceCheck.h"
 
 KV_DB_DEFINE_OBJECT(KvDbBlockReference, KvDbEntity);
 
@@ -18,12 +19,13 @@ KvDbObjectId KvDbBlockReference::blockTableRecord() const { return reading<Impl>
 
 void KvDbBlockReference::setBlockTableRecord(KvDbObjectId block) {
   assertWriteEnabled(false, false);
-  kvdbJoinDrawingOf(this, block);
+  const KvDbObjectId own = kvdbCheckedReference(this, block, KvDbBlockTableRecord::desc());
+  kvdbJoinDrawingOf(this, own);
   Impl::announceChange(this);
-  const bool isListed = isDBRO() && block != blockTableRecord();
+  const bool isListed = isDBRO() && own != blockTableRecord();
   const KvDbObjectPtr former = isListed ? Impl::announceListing(blockTableRecord()) : nullptr,
-                      next = isListed ? Impl::announceListing(block) : nullptr;
-  writing<Impl>(this)->setBlockRecordId(block);
+                      next = isListed ? Impl::announceListing(own) : nullptr;
+  writing<Impl>(this)->setBlockRecordId(own);
 }
 
 // The list of references in the block is about to change.

@@ -10,6 +10,7 @@
 #include "DbSortentsTableImpl.h"
 #include "DbViewport.h"
 #include "Layouts/DbLayoutImpl.h"
+#include "Objects/ReferenceCheck.h"
 #include "Undo/AllOrNothing.h"
 #include "XRef/XrefSteps.h"
 
@@ -41,7 +42,10 @@ bool KvDbBlockTableRecord::hasAttributeDefinitions() const {
 
 bool KvDbBlockTableRecord::isLayout() const { return !getLayoutId().isNull(); }
 KvDbObjectId KvDbBlockTableRecord::getLayoutId() const { return reading<Impl>(this)->m_layoutId; }
-void KvDbBlockTableRecord::setLayoutId(const KvDbObjectId& layout) { writing<Impl>(this)->m_layoutId = layout; }
+void KvDbBlockTableRecord::setLayoutId(const KvDbObjectId& layout) {
+  const KvDbObjectId own = kvdbCheckedReference(this, layout, KvDbLayout::desc());
+  writing<Impl>(this)->m_layoutId = own;
+}
 
 KvResult KvDbBlockTableRecord::subGetClassID(void* classId) const {
   if (!isDBRO() || !isLayout()) return KvDbSymbolTableRecord::subGetClassID(classId);

@@ -19,6 +19,7 @@
 #include "LayerStates/XrefLayerStates.h"
 #include "ResBuf.h"
 #include "XRef/XrefSteps.h"
+#include <algorithm>
 #include <atomic>
 
 namespace {
@@ -164,8 +165,22 @@ KvDbBlockTableRecordPtr newBlockLike(const KvDbBlockTableRecord* original, const
   return block;
 }
 
+void checkBlockName(const KvString& name) {
+  if (name.find(L'|') >= 0 || name.iCompare(modelSpaceStr) == 0) throw KvError(eInvalidName);
+}
+
+bool showsItself(const KvDbBlockTableRecordPtr& block) {
+  KvDbObjectIdArray references; // to the block, and to the blocks that show it
+  block->getBlockReferenceIds(references, false);
+  return std::ranges::any_of(references, [&](const KvDbObjectId& id) {
+    const KvDbEntityPtr reference = KvDbEntity::cast(id.openObject());
+    return !reference.isNull() && reference->blockId() == block->objectId();
+  });
+}
+
 KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const KvDbBlockTableRecord* original,
                          const KvDbInsertHook& beforeTranslation) {
+  checkBlockName(name);
   const KvDbDatabase* source = original->database();
   if (!KvDbSymUtil::getBlockId(name, source).isNull() && (name != original->getName() || source == destination))
     throw KvError(eBlockConflict);
@@ -191,6 +206,7 @@ KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const 
   markIfDynamic(block, name);
   kvdbRemapReferences(block, formerEntities);
   kvdbEraseReplaced(formerContent);
+  if (showsItself(block)) throw KvError(eBlockConflict); // the whole insert is undone
   return block->objectId();
 }
 

@@ -168,7 +168,7 @@ void takeRecordData(NewDrawing& drawing, const KvDbBlockTableRecord* block, cons
   idMap.assign({block->objectId(), space->objectId(), true, true, true});
   if (block->isLayout()) { // kvAdjustLayouts erases the former layout of the space
     kvdbWblockCloneDependency(block->getLayoutId(), idMap);
-    space->setLayoutId(block->getLayoutId()); // will be translated with the other ids
+    writing<KvDbBlockTableRecordImpl>(space)->m_layoutId = block->getLayoutId(); // translated with the other ids
   }
   const KvDbWblockCloneFilerPtr filer = KvDbWblockCloneFiler::createObject(&idMap);
   block->KvDbObject::dwgOutFields(filer);

@@ -28,7 +28,7 @@ KvDbGraphNode* popNode(KvDbGraphNodeArray& stack) {
 // --- nodes
 
 KvDbGraph& KvDbGraphNode::graph() const {
-  if (!m_pOwner) refuseNode(eInvalidOwner);
+  if (!m_pOwner || m_isRemoved) refuseNode(eInvalidOwner);
   return *m_pOwner;
 }
 
@@ -74,7 +74,7 @@ KvDbGraph::~KvDbGraph() { reset(); }
 
 void KvDbGraph::checkOwn(const KvDbGraphNode* node) const {
   if (!node) refuseNode(eNullObject);
-  if (node->owner() != this) refuseNode(eInvalidOwner);
+  if (node->owner() != this || node->m_isRemoved) refuseNode(eInvalidOwner);
 }
 
 void KvDbGraph::addNode(KvDbGraphNode* node) {
@@ -90,6 +90,7 @@ void KvDbGraph::delNode(KvDbGraphNode* node) {
   if (place == m_nodes.end()) refuseNode(eInvalidOwner);
   node->disconnectAll();
   isolate(&KvDbGraphNode::m_cycle, node);
+  node->m_isRemoved = true;
   m_nodes.removeAt(static_cast<KvUInt32>(place - m_nodes.begin()));
 }
 
@@ -104,6 +105,7 @@ void KvDbGraph::delNodes(const std::function<bool(const KvDbGraphNode*)>& goes) 
   for (const KvDbGraphNodePtr& node : m_nodes) {
     const bool isGone = gone.contains(node.get());
     m_isDirty |= isGone && node->isCycleNode();
+    node->m_isRemoved = isGone;
     for (KvDbGraphNodeArray* list : {&node->m_edges.out, &node->m_edges.in, &node->m_cycle.out, &node->m_cycle.in})
       isGone ? list->clear() : weed(*list);
   }
@@ -111,7 +113,10 @@ void KvDbGraph::delNodes(const std::function<bool(const KvDbGraphNode*)>& goes) 
 }
 
 void KvDbGraph::reset() {
-  for (const KvDbGraphNodePtr& node : m_nodes) node->m_edges = node->m_cycle = {}; // somebody may still hold the node
+  for (const KvDbGraphNodePtr& node : m_nodes) { // somebody may still hold the node
+    node->m_edges = node->m_cycle = {};
+    node->m_isRemoved = true;
+  }
   m_nodes.clear();
 }
 

@@ -3,6 +3,8 @@
 #include "DbDatabase.h"
 #include "DbFilerController.h"
 #include "DbObjectIdGraph.h"
+#include "DbSymUtl.h"
+#include "DbViewportTable.h"
 #include "Filers/IdFiler.h"
 #include "KvScopedValue.h"
 #include "Styles/DimensionValues.h"
@@ -24,6 +26,12 @@ public:
   void walkDatabase() {
     m_pDatabase->dwgOutFields(this);
     for (; !m_waiting.empty(); m_waiting.pop_front()) file(m_waiting.front());
+  }
+  void keepActiveTiles() { // nothing refers to them
+    const KvDbViewportTablePtr tiles = KvDbViewportTable::cast(m_pDatabase->getViewportTableId().openObject());
+    if (tiles.isNull()) return;
+    for (const KvDbObjectId& id : tiles->ids())
+      if (KvDbSymUtil::isViewportActiveName(KvDbSymUtil::getSymbolName(id))) KvDbPurgeFiler::needs(id);
   }
   bool isPurgeable(const KvDbObjectId& id) const { return isOwn(id) && !id->flags(kReferencedMark); }
 
@@ -136,6 +144,7 @@ void KvDbDatabase::purge(KvDbObjectIdArray& ids) const {
   const KvDbDatabasePtr kept(this); // objects of the application may release it
   KvStaticRxObject<KvDbPurgeFiler> filer(this);
   filer.walkDatabase();
+  filer.keepActiveTiles();
   const auto end =
       std::remove_if(ids.begin(), ids.end(), [&](const KvDbObjectId& id) { return !filer.isPurgeable(id); });
   ids.resize(static_cast<KvUInt32>(end - ids.begin()));
@@ -146,6 +155,7 @@ void KvDbDatabase::purge(KvDbObjectIdGraph& graph) const {
   const KvDbDatabasePtr kept(this); // objects of the application may release it
   KvStaticRxObject<KvDbGraphPurgeFiler> filer(this, graph);
   filer.walkDatabase();
+  filer.keepActiveTiles();
   filer.deleteNeededNodes();
 }
 

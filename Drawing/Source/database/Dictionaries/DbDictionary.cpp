@@ -52,7 +52,7 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
   Impl* impl = implOf<Impl>(this);
   if (!object->isDBRO() && !database()) throw KvError(eNotInDatabase);
   const KvDbDatabasePtr kept(database() ? database() : object->database());
-  if (!object->isDBRO() && object->database() && object->database() != kept.get()) throw KvError(eDifferentDatabase);
+  if (object->database() && object->database() != kept.get()) throw KvError(eDifferentDatabase);
   const KvDbObjectId ownId = objectId();
   Impl::announceChange(this); // reactors may refuse the change before the object is added
   // A reactor may have added the dictionary to a database, or removed it.

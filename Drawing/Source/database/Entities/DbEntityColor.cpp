@@ -4,6 +4,7 @@
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbEntityImpl.h"
+#include "Objects/ReferenceCheck.h"
 
 KvCmColor KvDbEntityImpl::color() const {
   if (const KvDbColorPtr named = colorId().openObject(); !named.isNull()) return named->cmColor();
@@ -71,10 +72,11 @@ KvResult KvDbEntity::setColorIndex(KvUInt16 index, bool doSubents) {
 
 KvResult KvDbEntity::setColorId(KvDbObjectId id, bool doSubents) {
   assertWriteEnabled(false, false);
-  const KvDbColorPtr color = id.isNull() ? KvDbColorPtr() : KvDbColorPtr(id.safeOpenObject());
+  id = kvdbCheckedReference(this, id, KvDbObject::desc());
+  const KvDbColorPtr named = id.isNull() ? nullptr : id.safeOpenObject();
   const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
-  if (!color.isNull()) impl->m_entityColor = color->entityColor();
+  if (!named.isNull()) impl->m_entityColor = named->entityColor();
   impl->markGiven(Impl::kColorGiven);
   impl->setColorId(id);
   impl->applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setColorId(id, false); });

@@ -50,7 +50,17 @@ KV_OPERATION(Geometry, KvResult, intersectWith, subIntersectWith, const,
              (const KvDbEntity* a, KvDb::Intersect b, const KvGePlane& c, Points& d, int e, int f), (a, b, c, d, e, f))
 
 KV_OPERATION(Transform, KvResult, transformBy, subTransformBy, , (Matrix a), (a))
-KV_OPERATION(Transform, KvResult, getTransformedCopy, subGetTransformedCopy, const, (Matrix a, KvDbEntityPtr& b), (a, b))
+KvResult KvDbEntity::getTransformedCopy(Matrix matrix, KvDbEntityPtr& copy) const {
+  KvDbEntityPtr made; // classes and overrules may leave anything there if they fail
+  const auto first = KvRxOverrule::first<KvDbTransformOverrule>(this, KvRx::kTransformOverrule);
+  const KvResult result = first ? first->getTransformedCopy(this, matrix, made) : subGetTransformedCopy(matrix, made);
+  copy = result == eOk ? made : KvDbEntityPtr();
+  return result;
+}
+KvResult KvDbTransformOverrule::getTransformedCopy(const KvDbEntity* entity, Matrix matrix, KvDbEntityPtr& copy) {
+  const auto after = next(this, entity, KvRx::kTransformOverrule);
+  return after ? after->getTransformedCopy(entity, matrix, copy) : entity->subGetTransformedCopy(matrix, copy);
+}
 KV_OPERATION(Transform, KvResult, explode, subExplode, const, (KvArray<KvRxObjectPtr>& a), (a))
 KV_OPERATION(Transform, bool, cloneMeForDragging, subCloneMeForDragging, , (), ())
 KV_OPERATION(Transform, bool, hideMeForDragging, subHideMeForDragging, const, (), ())

@@ -1,7 +1,11 @@
 // The common properties of entities. See also DbEntityColor.cpp and DbEntityMapper.cpp.
 #include "DbDatabase.h"
 #include "DbDictionary.h"
+#include "DbLinetypeTableRecord.h"
 #include "DbMaterial.h"
+#include "DbPlaceHolder.h"
+#include "DbVisualStyle.h"
+#include "Objects/ReferenceCheck.h"
 #include "Visuals/DefaultMaterials.h"
 #include "DbDwgFiler.h"
 #include "Blocks/EntityContainer.h"
@@ -29,6 +33,8 @@ KvDbObjectId KvDbEntity::layerId() const { return reading<Impl>(this)->layerId()
 KvString KvDbEntity::layer() const { return reading<Impl>(this)->layerName(); }
 
 KvResult KvDbEntity::setLayer(KvDbObjectId id, bool doSubents, bool allowHiddenLayer) {
+  if (const KvResult refused = kvdbCheckReference(this, id, KvDbLayerTableRecord::desc()); refused != eOk)
+    return refused;
   const auto isHidden = [](const KvDbObjectId& layerId) {
     const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(layerId.openObject());
     return !layer.isNull() && layer->isHidden();
@@ -64,6 +70,8 @@ KvDbObjectId KvDbEntity::linetypeId() const { return reading<Impl>(this)->linety
 KvString KvDbEntity::linetype() const { return reading<Impl>(this)->linetypeName(); }
 
 KvResult KvDbEntity::setLinetype(KvDbObjectId id, bool doSubents) {
+  if (const KvResult refused = kvdbCheckReference(this, id, KvDbLinetypeTableRecord::desc()); refused != eOk)
+    return refused;
   const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   impl->setLinetype(id);
@@ -144,6 +152,7 @@ KvResult KvDbEntity::setPlotStyleName(const KvString& name, bool doSubents) {
 KvResult KvDbEntity::setPlotStyleName(KvDb::PlotStyleNameType type, KvDbObjectId id, bool doSubents) {
   assertWriteEnabled(false, false);
   if (database() && database()->getPSTYLEMODE()) return eColorDependentMode;
+  if (const KvResult refused = kvdbCheckReference(this, id, KvDbPlaceHolder::desc()); refused != eOk) return refused;
   const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   if (type == KvDb::kPlotStyleById) impl->setPlotStyleId(id);
@@ -197,6 +206,7 @@ KvResult KvDbEntity::setMaterial(const KvString& name, bool doSubents) {
 }
 
 KvResult KvDbEntity::setMaterial(KvDbObjectId id, bool doSubents) {
+  if (const KvResult refused = kvdbCheckReference(this, id, KvDbMaterial::desc()); refused != eOk) return refused;
   const KvDbAnnouncedParts parts(this, doSubents);
   writing<Impl>(this)->setMaterial(id, doSubents);
   return eOk;
@@ -215,6 +225,7 @@ KvDbObjectId KvDbEntity::visualStyleId(VisualStyleType type) const {
 KvResult KvDbEntity::setVisualStyle(KvDbObjectId id, VisualStyleType type, bool doSubents) {
   assertWriteEnabled(false, false);
   if (!isVisualStyleType(type)) return eInvalidIndex;
+  if (const KvResult refused = kvdbCheckReference(this, id, KvDbVisualStyle::desc()); refused != eOk) return refused;
   const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   impl->setVisualStyle(id, type);

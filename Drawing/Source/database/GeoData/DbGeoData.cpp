@@ -154,14 +154,16 @@ KvResult KvDbGeoData::setBlockTableRecordId(const KvDbObjectId& id) {
   assertWriteEnabled(false, false);
   if (id.isNull()) return eNoDatabase;
   if (!id.database() || id != id.database()->getModelSpaceId()) return eInvalidInput;
+  if (isDBRO() && id.originalDatabase() != database()) return eDifferentDatabase;
   return store(this, &Impl::m_blockTableRecordId, id);
 }
 
 KvResult KvDbGeoData::postToDb(KvDbObjectId& objId) {
   assertWriteEnabled(false, false);
-  const KvDbObjectId blockId = implOf<Impl>(this)->m_blockTableRecordId;
   objId = KvDbObjectId();
+  const KvDbObjectId blockId = reading<Impl>(this)->m_blockTableRecordId;
   if (blockId.isNull()) return eNullObjectId;
+  if (isDBRO() && blockId.originalDatabase() != database()) return eDifferentDatabase;
   KvDbObjectPtr block, entries;
   if (const KvResult failed = blockId.openObject(block, KvDb::kForWrite); failed != eOk) return failed;
   block->createExtensionDictionary(); // a new one can always be opened

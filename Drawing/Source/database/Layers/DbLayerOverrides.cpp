@@ -3,6 +3,10 @@
 //
 //   102 key of the property   335 viewport   the value   102 "}"
 #include "DbDatabase.h"
+#include "DbLinetypeTableRecord.h"
+#include "DbPlaceHolder.h"
+#include "DbViewport.h"
+#include "Objects/ReferenceCheck.h"
 #include "DbLayerTableRecordImpl.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
@@ -57,6 +61,7 @@ KvResBufPtr findViewportOverride(const KvDbLayerTableRecord* layer, const KvDbOb
 void setViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& viewport, const Property& property,
                          const KvResBufPtr& value) {
   if (viewport.isErased()) throw KvError(eInvalidInput);
+  const KvDbObjectId own = kvdbCheckedReference(layer, viewport, KvDbViewport::desc());
   const KvResBufPtr old = findViewportOverride(layer, viewport, property);
   if (!old.isNull() && *old == *value) return;
   layer->assertWriteEnabled(true, true);
@@ -68,7 +73,7 @@ void setViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& viewpo
     return it->writeItem(value, nullptr);
   }
   const KvResBufPtr group = KvResBuf::newRb(102, property.key);
-  group->setNext(KvResBuf::newRb(335, viewport))->setNext(value)->setNext(KvResBuf::newRb(102, L"}"));
+  group->setNext(KvResBuf::newRb(335, own))->setNext(value)->setNext(KvResBuf::newRb(102, L"}"));
   kvThrowIfFailed(xrecord->appendRbChain(group, layer->database()));
 }
 
@@ -114,7 +119,8 @@ KvDbObjectId KvDbLayerTableRecord::linetypeObjectId(const KvDbObjectId& viewport
   return value.isNull() ? linetypeObjectId() : value->getObjectId(database());
 }
 void KvDbLayerTableRecord::setLinetypeObjectId(const KvDbObjectId& id, const KvDbObjectId& viewport) {
-  setViewportOverride(this, viewport, kLinetype, KvResBuf::newRb(kLinetype.valueCode, id));
+  const KvDbObjectId own = kvdbCheckedReference(this, id, KvDbLinetypeTableRecord::desc());
+  setViewportOverride(this, viewport, kLinetype, KvResBuf::newRb(kLinetype.valueCode, own));
 }
 void KvDbLayerTableRecord::removeLinetypeOverride(const KvDbObjectId& viewport) {
   removeViewportOverride(this, viewport, kLinetype);
@@ -140,7 +146,8 @@ KvString KvDbLayerTableRecord::plotStyleName(const KvDbObjectId& viewport, bool*
   return kvdbGetPlotStyleNameById(database(), id, KvDbLayerTableRecordImpl::colorIndexOf(color(viewport)));
 }
 void KvDbLayerTableRecord::setPlotStyleName(const KvDbObjectId& id, const KvDbObjectId& viewport) {
-  setViewportOverride(this, viewport, kPlotStyle, KvResBuf::newRb(kPlotStyle.valueCode, id));
+  const KvDbObjectId own = kvdbCheckedReference(this, id, KvDbPlaceHolder::desc());
+  setViewportOverride(this, viewport, kPlotStyle, KvResBuf::newRb(kPlotStyle.valueCode, own));
 }
 void KvDbLayerTableRecord::setPlotStyleName(const KvString& name, const KvDbObjectId& viewport) {
   KvDbObjectId id;

@@ -2,11 +2,15 @@
 
 #include "DbDatabase.h"
 #include "DbLayerTableRecordImpl.h"
+#include "DbLinetypeTableRecord.h"
+#include "DbMaterial.h"
+#include "DbPlaceHolder.h"
 #include "DbUtils.h"
 #include "DbXRefLayerPropertyOverride.h"
 #include "Gi/KvGiLayerTraits.h"
 #include "Gi/KvGiSubEntityTraits.h"
 #include "Gi/KvGiViewportDraw.h"
+#include "Objects/ReferenceCheck.h"
 #include "ResBuf.h"
 #include "Visuals/DefaultMaterials.h"
 
@@ -102,8 +106,9 @@ bool KvDbLayerTableRecordImpl::acceptsLinetype(const KvDbObjectId& id) const {
   return linetype.isNull() || !linetype->isDependent();
 }
 void KvDbLayerTableRecord::setLinetypeObjectId(const KvDbObjectId& id) {
-  if (!isUndoing() && !implOf<Impl>(this)->acceptsLinetype(id)) throw KvError(eInvalidInput);
-  writing<Impl>(this)->setLinetype(id);
+  const KvDbObjectId own = kvdbCheckedReference(this, id, KvDbLinetypeTableRecord::desc());
+  if (!isUndoing() && !implOf<Impl>(this)->acceptsLinetype(own)) throw KvError(eInvalidInput);
+  writing<Impl>(this)->setLinetype(own);
   noteOverride(this, Override::kLinetype);
 }
 KvDbObjectId KvDbLayerTableRecordImpl::materialId() const {
@@ -114,7 +119,10 @@ KvDbObjectId KvDbLayerTableRecord::materialId() const {
   const KvDbObjectId id = reading<Impl>(this)->materialId();
   return id.isNull() && database() ? database()->globalMaterialId() : id;
 }
-void KvDbLayerTableRecord::setMaterialId(const KvDbObjectId& id) { writing<Impl>(this)->setMaterialId(id); }
+void KvDbLayerTableRecord::setMaterialId(const KvDbObjectId& id) {
+  const KvDbObjectId own = kvdbCheckedReference(this, id, KvDbMaterial::desc());
+  writing<Impl>(this)->setMaterialId(own);
+}
 
 KvString KvDbLayerTableRecord::plotStyleName() const {
   const Impl* impl = reading<Impl>(this);
@@ -129,7 +137,8 @@ KvResult KvDbLayerTableRecord::setPlotStyleName(const KvString& name) {
   return result;
 }
 void KvDbLayerTableRecord::setPlotStyleName(const KvDbObjectId& id) {
-  writing<Impl>(this)->setPlotStyleId(id);
+  const KvDbObjectId own = kvdbCheckedReference(this, id, KvDbPlaceHolder::desc());
+  writing<Impl>(this)->setPlotStyleId(own);
   noteOverride(this, Override::kPlotStyle);
 }
 

@@ -1,6 +1,7 @@
 // The name, block and paper of a layout.
 #include "DbLayoutImpl.h"
 
+#include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
@@ -11,6 +12,7 @@
 #include "Gi/KvGiRasterImage.h"
 #include "Host/HostReports.h"
 #include "KvMessages.h"
+#include "Objects/ReferenceCheck.h"
 #include "ResBuf.h"
 #include <utility>
 
@@ -85,8 +87,9 @@ void kvdbAddLayoutToDictionary(KvDbLayout* layout, KvDbDictionary* dictionary) {
 KvDbObjectId KvDbLayout::getBlockTableRecordId() const { return reading<Impl>(this)->m_PaperSpaceId; }
 
 void KvDbLayout::setBlockTableRecordId(const KvDbObjectId& block) {
+  const KvDbObjectId own = kvdbCheckedReference(this, block, KvDbBlockTableRecord::desc());
   Impl* impl = writing<Impl>(this);
-  impl->m_PaperSpaceId = block;
+  impl->m_PaperSpaceId = own;
   impl->setListsStale(impl->lastActiveViewport());
 }
 
@@ -96,8 +99,11 @@ void KvDbLayout::addToLayoutDict(KvDbDatabase* database, KvDbObjectId blockId) {
   const KvDbDatabasePtr kept(database);
   const KvDbBlockTableRecordPtr block = blockId.safeOpenObject(KvDb::kForWrite);
   if (block->database() != database) throw KvError(eDifferentDatabase);
-  kvdbAddLayoutToDictionary(this,
-                            KvDbDictionaryPtr(database->getLayoutDictionaryId(true).safeOpenObject(KvDb::kForWrite)));
+  const KvDbDictionaryPtr layouts = database->getLayoutDictionaryId(true).safeOpenObject(KvDb::kForWrite);
+  const bool isSpace = blockId == database->getModelSpaceId() || blockId == database->getPaperSpaceId() ||
+                       isPaperSpaceName(block->getName());
+  if (!isSpace || !kvdbIsBlockFor(blockId, objectId(), layouts)) throw KvError(eBlockConflict);
+  kvdbAddLayoutToDictionary(this, layouts);
   Impl* impl = writing<Impl>(this);
   impl->m_PaperSpaceId = blockId;
   impl->setListsStale(); // the block may already have viewports

@@ -125,9 +125,11 @@ KvDbObjectId lastFloatingViewport(const KvDbLayout* sheet) { // the one that was
 } // namespace
 
 void KvDbLayoutImpl::activated(const KvDbLayout* layout) {
-  if (layout->modelType())
+  if (layout->modelType()) {
+    kvdbEnsureActiveViewport(layout->database());
     return KvDbViewportTableRecordImpl::syncDatabaseUcs(
         KvDbViewportTableRecordPtr(layout->activeViewportId().safeOpenObject()), true);
+  }
   KvDbViewportImpl::updatePaperSpaceFromViewport(prepareOverallViewport(layout));
   // While model space is current, it has the coordinate system of its active viewport, whichever layout has the active
   // paper space.

@@ -8,6 +8,7 @@
 #include "DbObjectOverrule.h"
 #include "Gs/KvGsCache.h"
 #include "DbDwgFiler.h"
+#include "Tables/DbDrawingTables.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbObject, KvGiDrawable);
 
@@ -235,7 +236,9 @@ KvResult KvDbObject::getClassID(void* classId) const {
 // --- operations that derived classes override
 
 void KvDbObject::subClose() {}
-KvResult KvDbObject::subErase(bool) { return eOk; }
+KvResult KvDbObject::subErase(bool erasing) {
+  return erasing && !isUndoing() && kvdbIsNeededTable(this) ? eCannotBeErased : eOk;
+}
 void KvDbObject::subHandOverTo(KvDbObject*) {}
 void KvDbObject::subSwapIdWith(const KvDbObjectId&, bool, bool) {}
 KvDb::DuplicateRecordCloning KvDbObject::mergeStyle() const { return KvDb::kDrcIgnore; }

@@ -8,6 +8,7 @@
 #include "Tables/DbSymbolTableImpl.h"
 #include "XData/XDataBase.h"
 #include "ObjectContainer.h"
+#include "Tables/DbDrawingTables.h"
 
 namespace {
 
@@ -23,6 +24,7 @@ void unmarkOwnersOnDisk(KvDbObjectId owner) {
 
 KvResult KvDbObject::erase(bool erasing) {
   if (!isDBRO()) return eNoDatabase;
+  if (!erasing && m_pImpl->m_id->flags(kErasedPermanently)) return ePermanentlyErased;
   if (isErased() == erasing) return eOk;
   const KvDbDatabasePtr database(m_pImpl->database());
   KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
@@ -70,6 +72,7 @@ void notifyModel(KvGsCache* node, const KvDbObject* object, KvDbStub* owner) {
 
 void KvDbObject::handOverTo(KvDbObject* newObject, bool keepXData, bool keepExtDict) {
   const KvDbDatabasePtr kept(m_pImpl->database());
+  if (!isUndoing()) kvdbCheckSuccessor(this, newObject);
   KvDbObjectImpl::handOverTo(this, newObject, keepXData, keepExtDict,
                              !isUndoing()); // during undo, the owned objects have records of their own
   if (KvGsCache* node = std::exchange(m_pImpl->m_pGsNode, nullptr)) {

@@ -105,11 +105,6 @@ bool kvdbTryRepair(KvDbDatabase* database, const KvObjectAudit::Steps& steps) {
   }
 }
 
-bool kvdbRefersTo(KvDbObjectId id, const KvRxClass* cls) {
-  id.convertToRedirectedId();
-  return !id.isErased() && id.objectClass()->isDerivedFrom(cls);
-}
-
 bool kvdbIsMissing(const KvDbObjectId& id) {
   KvDbObjectPtr object;
   return !id.isValid() || id.openObject(object, KvDb::kForRead, true) == ePermanentlyErased;

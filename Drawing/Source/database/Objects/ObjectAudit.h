@@ -15,6 +15,7 @@
 #include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "KvMessages.h"
+#include "ReferenceCheck.h"
 #include <functional>
 #include <initializer_list>
 #include <vector>
@@ -90,9 +91,6 @@ template<class Part> void kvdbPassOverRefusals(Part part) {
 
 // Whether the id has no object. An object that is erased, or that cannot be opened, is not missing.
 bool kvdbIsMissing(const KvDbObjectId& id);
-// Whether the id refers to an object of this class that is not erased. The object is not opened, since an application
-// may refuse that.
-bool kvdbRefersTo(KvDbObjectId id, const KvRxClass* cls);
 // Whether the object is an entry of the dictionary and not erased. Returns true if the dictionary refuses to be opened.
 bool kvdbIsEntryOf(const KvDbObjectId& dictionary, const KvDbObjectId& object);
 inline bool kvdbIsPlausible(double value) { return value >= -1e100 && value <= 1e100; } // as a coordinate or angle

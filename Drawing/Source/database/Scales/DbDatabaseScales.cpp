@@ -63,18 +63,12 @@ KvDbAnnotationScalePtr KvDbDatabase::cannoscale() const { return KvDbDrawingScal
 void KvDbDatabase::setCannoscale(KvDbAnnotationScale* scale) {
   const KvDbDatabasePtr kept(this);
   KvDbDrawingScales& scales = KvDbDrawingScales::of(this);
-  scales.readScaleList();
   KvDbAnnotationScalePtr own(scale);
-  if (const KvDbDatabase* theirs = scale ? KvDbAnnotationScaleImpl::of(scale).scaleId().database() : nullptr;
-      theirs && theirs != this) {
-    own = scales.findScale(KvDbDrawingScales::kPlainScale, scale->getName());
-    if (own.isNull()) throw KvError(eDifferentDatabase);
-    scale = own;
-  }
+  if (scale && !KvDbDatabaseState::getImpl(this)->isDatabaseLoading()) kvThrowIfFailed(scales.replaceByOwn(own));
   const KvDbAnnotationScalePtr stored = KvDbDrawingSettings::of(this).getCANNOSCALE();
-  const bool isSame = scale && !stored.isNull() && stored == cannoscale() && stored->getName() == scale->getName();
-  if (isSame) return scales.storeDrawingScale(scale);
-  changeCurrentScale(this, scale);
+  const bool isSame = scale && !stored.isNull() && stored == cannoscale() && stored->getName() == own->getName();
+  if (isSame) return scales.storeDrawingScale(own);
+  changeCurrentScale(this, own);
 }
 
 // For a paper-space layout, returns the scale of the active viewport.

@@ -103,6 +103,17 @@ KvDbAnnotationScalePtr KvDbDrawingScales::scaleAfter(ScaleKind kind, const std::
   return found == m_listedScales.end() ? nullptr : found->second->contexts[kind];
 }
 
+KvResult KvDbDrawingScales::replaceByOwn(KvDbAnnotationScalePtr& scale) {
+  readScaleList();
+  const KvDbObjectId id = scaleIdOf(scale);
+  if (id.database() == drawing()) return id.isErased() ? eWasErased : eOk;
+  const ScaleKind kind = scale->isKindOf(KvDbAnnotationScaleView::desc()) ? kViewScale : kPlainScale;
+  const KvDbAnnotationScalePtr own = findScale(kind, scale->getName());
+  if (own.isNull()) return id.isNull() ? eKeyNotFound : eDifferentDatabase;
+  scale = own;
+  return eOk;
+}
+
 // --- current scales. An erased scale stays stored, so that it becomes current again if undo restores it.
 
 KvDbAnnotationScalePtr KvDbDrawingScales::scaleInPlaceOf(const KvString& name) {

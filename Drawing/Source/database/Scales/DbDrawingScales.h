@@ -25,6 +25,10 @@ public:
   // by name; without a name, returns the first scale
   KvDbAnnotationScalePtr scaleAfter(ScaleKind kind, const std::optional<KvString>& name);
 
+  // For a scale that an application names: replaces it by the drawing's own scale of that name, unless it is one of
+  // them already. Returns eWasErased, eDifferentDatabase or eKeyNotFound if there is none.
+  KvResult replaceByOwn(KvDbAnnotationScalePtr& scale);
+
   // --- the current scale of the drawing, and those of the collections
   KvDbAnnotationScalePtr drawingScale();
   void storeDrawingScale(const KvDbAnnotationScalePtr& scale); // without notification and undo record

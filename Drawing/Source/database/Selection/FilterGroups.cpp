@@ -21,6 +21,10 @@ bool KvFilterGroups::add(bool value) {
   return true;
 }
 
+void KvFilterGroups::finish() const {
+  if (!m_open.empty()) throw KvError_InvalidResBuf();
+}
+
 bool KvFilterGroups::applyOperator(const KvString& text) {
   enum Kind { kAnd, kOr, kXor, kNot };
   constexpr const KvChar* kBegin[] = {L"<AND", L"<OR", L"<XOR", L"<NOT"};

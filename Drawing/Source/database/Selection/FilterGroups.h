@@ -19,13 +19,14 @@ enum KvFilterOperator {
 std::optional<KvFilterOperator> kvdbFilterOperator(const KvString& text); // empty for any other text
 
 // Combines the results of the items with the groups "<AND", "<OR", "<XOR" and "<NOT". Both functions return false if
-// the entity cannot be accepted any more. Groups that are never closed have no effect.
+// the entity cannot be accepted any more.
 class KvFilterGroups {
 public:
   bool add(bool value);
   // Opens or closes a group. Throws KvError_InvalidResBuf for any other text, and for a group with the wrong number of
   // items or without a beginning.
   bool applyOperator(const KvString& text);
+  void finish() const; // throws KvError_InvalidResBuf if a group is not closed
 
 private:
   struct Group {

@@ -151,5 +151,6 @@ bool KvSelectionFiltering::acceptsByDxfData(const KvDbEntity& entity) {
     }
     if (!isStillPossible) return false;
   }
+  result.finish();
   return true;
 }

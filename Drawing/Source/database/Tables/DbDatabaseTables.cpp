@@ -15,6 +15,7 @@
 #include "DbVXTable.h"
 #include "DbViewTable.h"
 #include "DbViewportTable.h"
+#include <algorithm>
 
 #define KV_SYMBOL_TABLE(Class, getter, id)                                                                             \
   KvDbObjectId KvDbDatabase::getter() const { return KvDbDrawingTables::of(this).m_##id; }
@@ -45,6 +46,13 @@ KvDbHardOwnershipId* KvDbDrawingTables::tableId(const KvString& className) {
   for (const Slot& slot : slots())
     if (className == slot.className) return slot.id;
   return nullptr;
+}
+
+bool kvdbIsNeededTable(const KvDbObject* object) {
+  if (!object->isDBRO() || !object->isKindOf(KvDbSymbolTable::desc())) return false;
+  KvDbDrawingTables& tables = KvDbDrawingTables::of(object->database());
+  const auto isThis = [&](const KvDbDrawingTables::Slot& slot) { return *slot.id == object->objectId(); };
+  return object->objectId() != object->database()->getVXTableId() && std::ranges::any_of(tables.slots(), isThis);
 }
 
 // --- records that every drawing has

@@ -5,6 +5,13 @@
 #include "Objects/NamedId.h"
 #include <vector>
 
+// Whether the object is a record that setName refuses to rename, such as layer "0".
+bool kvdbHasFixedName(const KvDbObject* record);
+// For handOverTo: throws eInvalidInput if such a record would be replaced by one of another name.
+void kvdbCheckSuccessor(const KvDbObject* record, const KvDbObject* successor);
+// Whether the object is one of the tables that every drawing must have. Older files have the VX table in addition.
+bool kvdbIsNeededTable(const KvDbObject* object);
+
 class KvDbDrawingTables : public KvDrawingPart<KvDbDrawingTables> {
 public:
 #define KV_SYMBOL_TABLE(Class, getter, id)                                                                             \

@@ -3,6 +3,7 @@
 #include "Database/DbDatabaseState.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "DbDrawingTables.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "SymbolNameRules.h"
@@ -73,6 +74,24 @@ void KvDbSymbolTableRecordImpl::restoreName(const KvString& name) {
   if (KvDbSymbolTableImpl* table = KvDbSymbolTableImpl::inMemory(ownerId()))
     table->nameRestored(m_Name, name, objectId());
   m_Name = name;
+}
+
+bool kvdbHasFixedName(const KvDbObject* record) {
+  const KvDbDatabase* drawing = record->isDBRO() ? record->database() : nullptr;
+  if (!drawing || record->ownerId().isNull()) return false;
+  const KvDbObjectId id = record->objectId();
+  if (record->ownerId() == drawing->getLayerTableId()) return id == drawing->getLayerZeroId();
+  return record->ownerId() == drawing->getLinetypeTableId() &&
+         (id == drawing->getLinetypeContinuousId() || id == drawing->getLinetypeByLayerId() ||
+          id == drawing->getLinetypeByBlockId());
+}
+
+void kvdbCheckSuccessor(const KvDbObject* record, const KvDbObject* successor) {
+  if (!kvdbHasFixedName(record)) return;
+  const KvDbSymbolTableRecordPtr former = KvDbSymbolTableRecord::cast(record),
+                                 next = KvDbSymbolTableRecord::cast(successor);
+  if (!next.isNull() && !former.isNull() && next->getName().iCompare(former->getName()) != 0)
+    throw KvError(eInvalidInput);
 }
 
 // --- erasing and replacing records
@@ -200,12 +219,13 @@ KvResult KvDbSymbolTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
   Impl* impl = implOf<Impl>(this);
   const KvString name = filer->rdString();
-  // copyFrom keeps the name of a record if another record of the table has that of the source.
+  // copyFrom keeps the name of a standard record, and of any if another record of the table has that of the source.
   const bool isCopied = filer->filerType() == KvDbFiler::kCopyFiler && impl->isDBRO();
   const KvDbSymbolTablePtr table = isCopied ? KvDbSymbolTable::cast(impl->ownerId().openObject()) : nullptr;
   const KvDbObjectId holder =
       table.isNull() ? KvDbObjectId() : implOf<KvDbSymbolTableImpl>(table)->getIdByName(name, false);
-  if (holder.isNull() || holder == impl->objectId()) impl->restoreBaseName(name);
+  if (!isCopied || (!kvdbHasFixedName(this) && (holder.isNull() || holder == impl->objectId())))
+    impl->restoreBaseName(name);
   impl->dwgInFlags(filer);
   impl->m_xrefBlockId = filer->rdHardPointerId();
   return eOk;

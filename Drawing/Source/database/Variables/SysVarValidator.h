@@ -8,6 +8,7 @@
 #include "DbDatabase.h"
 #include "DbErrorInvalidSysvar.h"
 #include "DbObjectId.h"
+#include <cmath>
 #include <type_traits>
 
 // The tables and dictionaries with objects that variables may refer to.
@@ -46,9 +47,9 @@ public:
   KvSysVarValidator(KvDbDatabase* database, const KvChar* name, const T& value)
       : m_name(name), m_pDatabase(database), m_value(value) {}
 
-  void validateNone() const {}
+  void validateNone() const { require(true); }
 
-  // --- numbers. The conditions describe valid values, so that NaN is rejected.
+  // --- numbers. NaN and infinite values are refused for all variables.
   void validateRange(Limit min, Limit max) const { requireRange(m_value >= min && m_value <= max, min, max); }
   void validateRangeTol(double min, double max) const {
     requireRange(m_value >= min - 1e-10 && m_value <= max + 1e-10, min, max);
@@ -100,11 +101,15 @@ public:
   void validateSectionViewStyle() const { requireObject(KvReferenceTarget::kSectionViewStyle, false); }
 
 private:
+  bool isFinite() const {
+    if constexpr (std::is_floating_point_v<T>) return std::isfinite(m_value);
+    return true;
+  }
   void require(bool isValid) const {
-    if (!isValid) throw KvError_InvalidSysvarValue(m_name);
+    if (!isValid || !isFinite()) throw KvError_InvalidSysvarValue(m_name);
   }
   template<class L> void requireRange(bool isValid, L min, L max) const {
-    if (!isValid) throw KvError_InvalidSysvarValue(m_name, min, max);
+    if (!isValid || !isFinite()) throw KvError_InvalidSysvarValue(m_name, min, max);
   }
   void requireObject(KvReferenceTarget where, bool nullAllowed) const {
     require(m_value.isNull() ? nullAllowed : database() && kvdbHasReferenceTarget(database(), where, m_value));

@@ -1,8 +1,11 @@
 // The properties of viewports in paper-space layouts.
 #include "DbDatabase.h"
+#include "DbLayerTableRecord.h"
 #include "Plot/DbPlotSettingsImpl.h"
 #include "DbSun.h"
+#include "DbVisualStyle.h"
 #include "DbViewportImpl.h"
+#include "Objects/ReferenceCheck.h"
 #include "Views/ToneOperator.h"
 #include <algorithm>
 #include <set>
@@ -40,8 +43,6 @@ KV_NUMBER(double, snapAngle, setSnapAngle, m_snapAngle)
 KV_NUMBER(KvUInt16, snapIsoPair, setSnapIsoPair, m_snapIsoPair)
 KV_RECORD(KvGeVector2d, gridIncrement, setGridIncrement, m_gridIncrement)
 KV_NUMBER(KvUInt16, gridMajor, setGridMajor, m_gridMajor)
-KV_RECORD(KvDbObjectId, visualStyle, setVisualStyle, m_visualStyleId)
-KV_RECORD(KvDbObjectId, background, setBackground, m_backgroundId)
 KV_NUMBER(KvUInt16, circleSides, setCircleSides, m_circleSides)
 KV_NUMBER(bool, isDefaultLightingOn, setDefaultLightingOn, m_isDefaultLightingOn)
 KV_NUMBER(KvGiViewportTraits::DefaultLightingType, defaultLightingType, setDefaultLightingType, m_defaultLightingType)
@@ -119,7 +120,12 @@ void KvDbViewportImpl::freezeLayers(const KvDbObjectIdArray& layers) {
 }
 
 void KvDbViewport::freezeLayersInViewport(const KvDbObjectIdArray& layers) {
-  writing<Impl>(this)->freezeLayers(layers);
+  KvDbObjectIdArray own;
+  for (const KvDbObjectId& layer : layers) {
+    if (layer.isNull()) throw KvError(eNullObjectId);
+    own.append(kvdbCheckedReference(this, layer, KvDbLayerTableRecord::desc()));
+  }
+  writing<Impl>(this)->freezeLayers(own);
 }
 
 void KvDbViewport::thawLayersInViewport(const KvDbObjectIdArray& layers) {
@@ -173,7 +179,10 @@ void KvDbViewport::setUcs(KvDb::OrthographicView view, const KvDbDatabase* drawi
   storeViewportUcs(this, reading<Impl>(this)->withOrthographic(view, ownDrawingOr(this, drawing), ucsSpaceOf(this)));
 }
 
-void KvDbViewport::setUcs(const KvDbObjectId& ucsId) { storeViewportUcs(this, reading<Impl>(this)->withRecord(ucsId)); }
+void KvDbViewport::setUcs(const KvDbObjectId& ucsId) {
+  const KvDbObjectId own = kvdbCheckedReference(this, ucsId, KvDbObject::desc());
+  storeViewportUcs(this, reading<Impl>(this)->withRecord(own));
+}
 void KvDbViewport::setUcsToWorld() { setUcs(KvGePoint3d(), KvGeVector3d::kXAxis, KvGeVector3d::kYAxis); }
 KvDbObjectId KvDbViewport::ucsName() const { return reading<Impl>(this)->m_namedUcsId; }
 
@@ -185,6 +194,16 @@ bool KvDbViewport::isUcsOrthographic(KvDb::OrthographicView& view, const KvDbDat
 
 // --- display and light
 
+KvDbObjectId KvDbViewport::visualStyle() const { return reading<Impl>(this)->m_visualStyleId; }
+void KvDbViewport::setVisualStyle(const KvDbObjectId& style) {
+  const KvDbObjectId own = kvdbCheckedReference(this, style, KvDbVisualStyle::desc());
+  writing<Impl>(this)->m_visualStyleId = own;
+}
+KvDbObjectId KvDbViewport::background() const { return reading<Impl>(this)->m_backgroundId; }
+void KvDbViewport::setBackground(const KvDbObjectId& background) {
+  const KvDbObjectId own = kvdbCheckedReference(this, background, KvDbObject::desc());
+  writing<Impl>(this)->m_backgroundId = own;
+}
 KvDb::RenderMode KvDbViewport::renderMode() const { return reading<Impl>(this)->m_renderMode; }
 void KvDbViewport::setRenderMode(KvDb::RenderMode mode) { writing<Impl>(this)->setRenderMode(mode); }
 KvGsView* KvDbViewport::gsView() const { return reading<Impl>(this)->m_gsView; }

@@ -4,6 +4,7 @@
 #include "DbAbstractViewTableRecordImpl.h"
 #include "DbDxfFiler.h"
 #include "DbSun.h"
+#include "DbVisualStyle.h"
 #include "Filers/DwgFields.h"
 #include "Objects/Conversion.h"
 #include "Objects/ObjectAudit.h"
@@ -89,7 +90,9 @@ void Record::setUcs(KvDb::OrthographicView view, const KvDbDatabase* database) {
   storeUcs(this, impl->withOrthographic(view, drawingOf(this, database), impl->ucsSpace()));
 }
 
-void Record::setUcs(const KvDbObjectId& ucsId) { storeUcs(this, reading<Impl>(this)->withRecord(ucsId)); }
+void Record::setUcs(const KvDbObjectId& ucsId) {
+  storeUcs(this, reading<Impl>(this)->withRecord(kvdbCheckedReference(this, ucsId, KvDbObject::desc())));
+}
 void Record::setUcsToWorld() { setUcs(KvGePoint3d(), KvGeVector3d::kXAxis, KvGeVector3d::kYAxis); }
 
 bool Record::isUcsOrthographic(KvDb::OrthographicView& view, const KvDbDatabase* database) const {
@@ -109,11 +112,17 @@ void Record::setElevation(double elevation) { writing<Impl>(this)->m_elevation =
 // --- style and lighting
 
 KvDbObjectId Record::visualStyle() const { return reading<Impl>(this)->m_visualStyleId; }
-void Record::setVisualStyle(const KvDbObjectId& style) { writing<Impl>(this)->m_visualStyleId = style; }
+void Record::setVisualStyle(const KvDbObjectId& style) {
+  const KvDbObjectId own = kvdbCheckedReference(this, style, KvDbVisualStyle::desc());
+  writing<Impl>(this)->m_visualStyleId = own;
+}
 KvDb::RenderMode Record::renderMode() const { return reading<Impl>(this)->m_renderMode; }
 void Record::setRenderMode(KvDb::RenderMode mode) { writing<Impl>(this)->setRenderMode(mode); }
 KvDbObjectId Record::background() const { return reading<Impl>(this)->m_backgroundId; }
-void Record::setBackground(const KvDbObjectId& background) { writing<Impl>(this)->m_backgroundId = background; }
+void Record::setBackground(const KvDbObjectId& background) {
+  const KvDbObjectId own = kvdbCheckedReference(this, background, KvDbObject::desc());
+  writing<Impl>(this)->m_backgroundId = own;
+}
 bool Record::isDefaultLightingOn() const { return reading<Impl>(this)->m_isDefaultLightingOn; }
 void Record::setDefaultLightingOn(bool on) { writing<Impl>(this)->m_isDefaultLightingOn = on; }
 KvGiViewportTraits::DefaultLightingType Record::defaultLightingType() const {

@@ -94,11 +94,17 @@ using VXRecord = KvDbVXTableRecord;
 
 void VXRecord::setName(const KvString& name) { writing<Impl>(this)->restoreName(name); }
 KvDbObjectId VXRecord::viewportEntityId() const { return reading<Impl>(this)->m_viewportId; }
-void VXRecord::setViewportEntityId(const KvDbObjectId& viewport) { writing<Impl>(this)->m_viewportId = viewport; }
+void VXRecord::setViewportEntityId(const KvDbObjectId& viewport) {
+  const KvDbObjectId own = kvdbCheckedReference(this, viewport, KvDbViewport::desc());
+  writing<Impl>(this)->m_viewportId = own;
+}
 bool VXRecord::isViewportOn() const { return reading<Impl>(this)->flags() & Impl::kOn; }
 void VXRecord::setViewportOn(bool on) { writing<Impl>(this)->setOn(on); }
 KvDbObjectId VXRecord::prevActiveRecordId() const { return reading<Impl>(this)->m_previousId; }
-void VXRecord::setPrevActiveRecordId(const KvDbObjectId& record) { writing<Impl>(this)->m_previousId = record; }
+void VXRecord::setPrevActiveRecordId(const KvDbObjectId& record) {
+  const KvDbObjectId own = kvdbCheckedReference(this, record, KvDbVXTableRecord::desc());
+  writing<Impl>(this)->m_previousId = own;
+}
 
 void VXRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTableRecord::dwgOutFields(filer);

@@ -3,6 +3,7 @@
 #include "Module/ClassTable.h"
 #include "DbCameraModule.h"
 #include "Database/DbDatabaseState.h"
+#include "DbLayout.h"
 #include "DbScale.h"
 #include "DbViewTableRecordImpl.h"
 #include "Dictionaries/ObjectXrecords.h"
@@ -29,11 +30,17 @@ void View::setIsPaperspaceView(bool on) { writing<Impl>(this)->setPaperSpace(on)
 bool View::isUcsAssociatedToView() const { return reading<Impl>(this)->m_ucsFlag; }
 void View::disassociateUcsFromView() { writing<Impl>(this)->m_ucsFlag = false; }
 KvDbObjectId View::camera() const { return reading<Impl>(this)->m_cameraId; }
-void View::setCamera(const KvDbObjectId& camera) { writing<Impl>(this)->m_cameraId = camera; }
+void View::setCamera(const KvDbObjectId& camera) {
+  const KvDbObjectId own = kvdbCheckedReference(this, camera, KvDbObject::desc());
+  writing<Impl>(this)->m_cameraId = own;
+}
 bool View::isCameraPlottable() const { return reading<Impl>(this)->m_isCameraPlottable; }
 void View::setIsCameraPlottable(bool on) { writing<Impl>(this)->m_isCameraPlottable = on; }
 KvDbObjectId View::liveSection() const { return reading<Impl>(this)->m_liveSectionId; }
-void View::setLiveSection(const KvDbObjectId& section) { writing<Impl>(this)->m_liveSectionId = section; }
+void View::setLiveSection(const KvDbObjectId& section) {
+  const KvDbObjectId own = kvdbCheckedReference(this, section, KvDbObject::desc());
+  writing<Impl>(this)->m_liveSectionId = own;
+}
 
 void KvDbViewTableRecordImpl::audit(KvObjectAudit& audit) {
   KvDbAbstractViewTableRecordImpl::audit(audit);
@@ -101,7 +108,8 @@ KvDbObjectId View::getLayout() const {
   return item.isNull() ? KvDbObjectId() : item->getObjectId(database());
 }
 void View::setLayout(const KvDbObjectId& layout) {
-  store(this, kLayout, layout.isNull() ? emptyItem(kLayout) : KvResBuf::newRb(kLayout.valueCode, layout));
+  const KvDbObjectId own = kvdbCheckedReference(this, layout, KvDbLayout::desc());
+  store(this, kLayout, own.isNull() ? emptyItem(kLayout) : KvResBuf::newRb(kLayout.valueCode, own));
 }
 
 bool View::isViewAssociatedToViewport() const {

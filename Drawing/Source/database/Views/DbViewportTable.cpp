@@ -49,6 +49,12 @@ void kvdbAddActiveViewport(KvDbDatabase* database, KvDb::MeasurementValue measur
   KvDbViewportTablePtr(database->getViewportTableId().safeOpenObject(KvDb::kForWrite))->add(tile);
 }
 
+void kvdbEnsureActiveViewport(KvDbDatabase* database) {
+  if (!KvDbViewportTablePtr(database->getViewportTableId().safeOpenObject())->getActiveViewportId().isNull()) return;
+  const KvDbDerivedWrite derived(database);
+  kvdbAddActiveViewport(database, database->getMEASUREMENT());
+}
+
 KvDbObjectId KvDbViewportTable::getActiveViewportId() const {
   for (const KvDbObjectId& id : reading<Impl>(this)->items())
     if (!id.isErased() && KvDbSymUtil::isViewportActiveName(KvDbSymUtil::getSymbolName(id))) return id;

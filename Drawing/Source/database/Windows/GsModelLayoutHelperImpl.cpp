@@ -9,10 +9,12 @@
 #include "Gi/KvAbstractViewPE.h"
 #include "Gs/KvGsClientViewInfo.h"
 #include "OptionalModules.h"
+#include "Views/DbViewportTableRecordImpl.h"
 #include "WindowLineweights.h"
 
 void KvGsModelLayoutHelperImpl::addViews() {
   const KvGiContextForDbDatabasePtr used = context();
+  if (!drawing()->isMultiThreadedMode()) kvdbEnsureActiveViewport(drawing());
   const KvDbObjectPtr model = drawing()->getModelSpaceId().safeOpenObject();
   const KvSmartPtr<KvRxIterator> extraObjects = kvdbLoadAveObjects(drawing());
   const KvDbViewportTablePtr table = drawing()->getViewportTableId().safeOpenObject();

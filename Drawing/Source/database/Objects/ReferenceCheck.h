@@ -1,0 +1,23 @@
+// What an id leads to. Ids come from files and from callers, so they may lead to objects of any class or drawing, or to
+// none. Check them here before you use or store them.
+#pragma once
+
+#include "DbObjectId.h"
+
+class KvDbObject;
+
+// Whether the id refers to an object of this class that is not erased. The object is not opened, since an application
+// may refuse that.
+bool kvdbRefersTo(KvDbObjectId id, const KvRxClass* cls);
+
+// Whether the references of the object are being read, restored by undo or translated. They are stored as they are
+// then.
+bool kvdbKeepsReferences(const KvDbObject* user);
+
+// For setters, before the change begins: whether `user` can refer to this object. Returns eDifferentDatabase,
+// eWasErased or eWrongClass if not. An id of a loaded xref's drawing is replaced by that of the host drawing, if there
+// is one. A null id is always accepted, and so is any id if kvdbKeepsReferences returns true. If a new object is to
+// belong to the drawing of the id, call kvdbJoinDrawingOf afterwards.
+KvResult kvdbCheckReference(const KvDbObject* user, KvDbObjectId& id, const KvRxClass* cls);
+// The same, but returns the id, and throws KvError_WithId.
+KvDbObjectId kvdbCheckedReference(const KvDbObject* user, KvDbObjectId id, const KvRxClass* cls);
