@@ -7,6 +7,7 @@
 #include "DbTextImpl.h"
 #include "Gi/KvGiViewportDraw.h"
 #include "Gi/KvGiWorldDraw.h"
+#include "Entities/EntityChecks.h"
 
 namespace {
 
@@ -29,7 +30,7 @@ KV_DEFINE_EXTENSION(AnnotativeDimStyles, KvDbDimStyleTableRecord, KvDbAnnotative
 bool KvDbTextImpl::dependsOnView() const {
   if (!isAnnotativeForRendering()) return false;
   const KvDbBlockReferencePtr owner = KvDbBlockReference::cast(ownerId().openObject());
-  return owner.isNull() || !implOf<KvDbEntityImpl>(owner)->isAnnotativeForRendering();
+  return owner.isNull() || !kvdbEntityImplOf(owner)->isAnnotativeForRendering();
 }
 
 void KvDbTextImpl::copyFromContextData(KvDbObject*, const KvDbObjectContextData* data,

@@ -20,16 +20,18 @@ KvDbObjectId KvDb2dPolyline::appendVertex(KvDb2dVertex* vertex) {
 KvDbObjectIteratorPtr KvDb2dPolyline::vertexIterator() const { return reading<Impl>(this)->newIterator(); }
 
 template<class Change> void KvDb2dPolylineImpl::forEachVertex(Change change) {
-  KvEntityContainer::forEachEntity([&](KvDbEntity* entity) { change(*writing<KvDb2dVertexImpl>(entity)); });
+  KvEntityContainer::forEachEntity(
+      [&](KvDbEntity* entity) { change(*writing<KvDb2dVertexImpl>(KvDb2dVertexPtr(KvDbEntityPtr(entity)))); });
 }
 
 std::vector<KvGiPolyline::Vertex> KvDb2dPolylineImpl::drawnVertices() const {
   std::vector<KvGiPolyline::Vertex> vertices;
   vertices.reserve(numEntries());
   for (const KvDbEntityPtr entity : KvDbEntityCollectionView(newIterator(), true, true)) {
-    if (entity.isNull() || !isValidSubentityClass(entity->isA())) continue;
-    const KvDb2dVertexImpl* vertex = reading<KvDb2dVertexImpl>(entity);
-    if (!(vertex->m_flags & KvDb2dVertexImpl::kIsControlPoint)) vertices.push_back(vertex->m_vertex);
+    const KvDb2dVertexPtr vertex = KvDb2dVertex::cast(entity);
+    if (vertex.isNull()) continue;
+    const KvDb2dVertexImpl* impl = reading<KvDb2dVertexImpl>(vertex);
+    if (!(impl->m_flags & KvDb2dVertexImpl::kIsControlPoint)) vertices.push_back(impl->m_vertex);
   }
   return vertices;
 }

@@ -126,7 +126,7 @@ public:
   ArrowNameResolver(const KvDbObjectId& style, int code, const KvString& name)
       : m_styleId(style), m_code(code), m_name(name) {}
   void resolve() override {
-    const KvDbObjectPtr style = m_styleId.openObject(KvDb::kForWrite);
+    const auto style = KvDbDimStyleTableRecord::cast(m_styleId.openObject(KvDb::kForWrite));
     if (style.isNull()) return;
     writing<KvDbDimStyleTableRecordImpl>(style)->setByDxfCode(m_code, KvResBuf::newRb(1, m_name), style->database());
   }

@@ -33,7 +33,7 @@ KvGeMatrix3d KvDbPlanarEntity::getEcs() const { return KvGeMatrix3d::planeToWorl
 KvDbEntityPtr KvDbPlanarEntityImpl::newWithSameValues(const KvRxClass* cls) const {
   KvDbEntityPtr copy = newWithOwnValues(cls);
   if (copy.isNull()) return copy;
-  KvDbPlanarEntityImpl* const own = implOf<KvDbPlanarEntityImpl>(copy);
+  auto* const own = implOf<KvDbPlanarEntityImpl>(static_cast<KvDbPlanarEntity*>(copy.get()));
   own->copyCommonValues(*this);
   own->m_normal = m_normal;
   return copy;
@@ -43,7 +43,7 @@ KvRxObjectPtr KvDbPlanarEntity::clone() const {
   const Impl* impl = reading<Impl>(this);
   const KvDbEntityPtr copy = impl->hasOnlyCommonData() ? impl->newWithSameValues(isA()) : nullptr;
   if (copy.isNull()) return KvDbEntity::clone();
-  implOf<Impl>(copy)->setDatabase(impl->database());
+  implOf<KvDbObjectImpl>(copy)->setDatabase(impl->database());
   Impl::fire_copied(this, copy);
   return copy.get();
 }
@@ -81,7 +81,7 @@ KvResult KvDbPlanarEntity::subGetTransformedCopy(const KvGeMatrix3d& matrix, KvD
   KvDbEntityPtr moved;
   if (move.keepsAPlane() && move.keepsShapes()) { // for example, scaling by 2, 2, 1
     moved = clone();
-    writing<Impl>(moved)->transformBy(matrix);
+    writing<Impl>(KvSmartPtr<KvDbPlanarEntity>(moved))->transformBy(matrix);
     moved->xDataTransformBy(matrix);
   } else if (move.keepsAPlane()) {
     moved = impl->distortedCopy(this, move);

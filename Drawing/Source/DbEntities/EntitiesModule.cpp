@@ -70,6 +70,7 @@ public:
     KvArray<KvRxObjectPtr> simple;
     for (KvUInt32 i = 0; i < parts.size(); ++i) {
       const KvDbEntityPtr part = parts[i];
+      if (part.isNull()) continue; // from the class of an application
       if (isInR12(part))
         simple.append(parts[i]);
       else if (const KvResult failed = part->explodeGeometry(parts); failed != eOk || parts.size() > kMost)

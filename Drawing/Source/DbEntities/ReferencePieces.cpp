@@ -20,7 +20,8 @@ public:
     return addCells(grid, [&](const KvGeVector3d& offset) {
       const KvDbBlockReferencePtr single = KvDbBlockReference::createObject();
       single->copyFrom(grid);
-      implOf<KvDbBlockReferenceImpl>(single)->copyFrom(implOf<KvDbBlockReferenceImpl>(grid));
+      implOf<KvDbBlockReferenceImpl>(single)->copyFrom(
+          implOf<KvDbBlockReferenceImpl>(static_cast<const KvDbBlockReference*>(grid)));
       implOf<KvDbBlockReferenceImpl>(single)->putNestedXDictAfterExplode(grid);
       m_pieces.append(single);
       return single->transformBy(KvGeMatrix3d::translation(offset)) == eOk;
@@ -55,7 +56,7 @@ private:
     const KvDbTextPtr text = KvDbText::createObject();
     text->setPropertiesFrom(attribute);
     if (attribute->isInvisible()) kvThrowIfFailed(text->setVisibility(KvDb::kInvisible));
-    const KvDbTextImpl* source = implOf<KvDbTextImpl>(attribute);
+    const KvDbTextImpl* source = implOf<KvDbTextImpl>(static_cast<const KvDbText*>(attribute));
     KvDbTextImpl* impl = implOf<KvDbTextImpl>(text);
     static_cast<KvTextValues&>(*impl) = *source;
     impl->m_normal = source->m_normal;

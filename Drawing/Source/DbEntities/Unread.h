@@ -59,6 +59,7 @@ public:
   }
 
 protected:
+  using Impl = Record;
   Record* record() const { return implOf<Record>(this); }
 
   // Keeps all groups up to the extended data, except those for which `takes` returns true after reading them.

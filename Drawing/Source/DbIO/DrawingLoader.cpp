@@ -145,7 +145,7 @@ void KvDrawingLoader::completeDrawing() {
   KvDbDatabase* drawing = database();
   KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(drawing);
   if (KvDbBlockTableRecord::cast(drawing->getPaperSpaceId().openObject()).isNull()) {
-    implOf<KvDbBlockTableImpl>(drawing->getBlockTableId().safeOpenObject())
+    implOf<KvDbBlockTableImpl>(KvDbBlockTablePtr(drawing->getBlockTableId().safeOpenObject()))
         ->setSpace(KvDbBlockTableImpl::kPaperSpace, {});
     spaces.addSpace(paperSpaceStr);
   }

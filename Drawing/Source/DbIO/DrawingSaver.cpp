@@ -255,7 +255,9 @@ void KvDrawingSaver::convert(const KvDbObjectId& id) {
   if (!isUnfit && !isTooNew) return kvDbTrackClass(database(), object);
   if (impl->isEntity() && breakUp(object)) return;
   isUnfit ? warnOfObject(object) : warnOfKind(object);
-  if (const KvResult refused = object->erase(); refused != eOk)
+  const KvResult refused = object->erase();
+  // a table passes over a record that does not belong there
+  if (refused != eOk && !object->isKindOf(KvDbSymbolTableRecord::desc()))
     throw KvError_WithId(refused, id, object->isA()->name());
 }
 

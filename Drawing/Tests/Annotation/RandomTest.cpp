@@ -3,6 +3,7 @@
 #include "FromEnvironment.h"
 #include "AnnotationScales.h"
 #include "Entities/DbEntityImpl.h"
+#include "Entities/EntityChecks.h"
 #include <random>
 
 namespace {
@@ -101,7 +102,7 @@ struct RandomScales : AnnotationScales {
       const KvDbObjectPtr tag = id.openObject();
       if (tag.isNull()) continue;
       if (!inDictionaries) {
-        for (KvDbObjectContextDataIterator it(implOf<KvDbEntityImpl>(tag)->annotationScales()); !it.done(); it.next())
+        for (KvDbObjectContextDataIterator it(kvdbEntityImplOf(tag)->annotationScales()); !it.done(); it.next())
           addLine(lines, it.contextData());
       } else if (const KvDbDictionaryPtr extension = tag->extensionDictionary().openObject(); !extension.isNull()) {
         const KvDbDictionaryPtr collections = extension->getAt(L"AcDbContextDataManager", KvDb::kForRead);

@@ -41,7 +41,8 @@ TEST_F(ManyErrors, takeTimeInStepWithTheirNumber) {
       {"layouts without a block, also when they are loaded",
        [&](int n) {
          while (n-- > 0)
-           implOf<KvDbLayoutImpl>(openAs(database->createLayout(KvString().format(L"%d", n))))->m_PaperSpaceId = {};
+           implOf<KvDbLayoutImpl>(openAs<KvDbLayout>(database->createLayout(KvString().format(L"%d", n))))
+               ->m_PaperSpaceId = {};
          database = throughFile(database, {});
        }},
       {"blocks of one name when they are loaded, some of them listed twice",
@@ -49,8 +50,9 @@ TEST_F(ManyErrors, takeTimeInStepWithTheirNumber) {
          const KvDbObjectId table = database->getBlockTableId();
          while (n-- > 0) {
            const KvDbObjectId block = addRecord<KvDbBlockTableRecord>(table, KvString().format(L"B%d", n));
-           implOf<KvDbSymbolTableRecordImpl>(openAs(block))->setKeyName(L"Same");
-           if (n % 2) implOf<KvDbSymbolTableImpl>(openAs(table))->append(openAs<KvDbSymbolTable>(table), block);
+           implOf<KvDbSymbolTableRecordImpl>(openAs<KvDbSymbolTableRecord>(block))->setKeyName(L"Same");
+           if (n % 2)
+             implOf<KvDbSymbolTableImpl>(openAs<KvDbSymbolTable>(table))->append(openAs<KvDbSymbolTable>(table), block);
          }
          database = throughFile(database, {});
        }},
@@ -75,7 +77,7 @@ TEST_F(ManyErrors, takeTimeInStepWithTheirNumber) {
        [&](int n) {
          const KvDbObjectId table = database->getLayerTableId();
          while (n-- > 0) addRecord<KvDbLayerTableRecord>(table, KvString().format(L"L%d", n));
-         auto* impl = implOf<KvDbSymbolTableImpl>(openAs(table));
+         auto* impl = implOf<KvDbSymbolTableImpl>(openAs<KvDbSymbolTable>(table));
          for (size_t i = 1; i < impl->items().size(); ++i) impl->replaceItem(i, {});
        }},
       {"data of applications that are missing",
@@ -88,7 +90,7 @@ TEST_F(ManyErrors, takeTimeInStepWithTheirNumber) {
            draw<KvDbLine>()->setXData(data);
            KvDbSymUtil::getRegAppId(name, database)->erasePermanently();
          }
-         implOf<KvDbSymbolTableImpl>(openAs(database->getRegAppTableId()))->needSorting();
+         implOf<KvDbSymbolTableImpl>(openAs<KvDbSymbolTable>(database->getRegAppTableId()))->needSorting();
        }},
       {"entities that are listed twice",
        [&](int n) {

@@ -36,7 +36,7 @@ struct AuditedDrawing : KvTestHost {
     return id.safeOpenObject(KvDb::kForWrite);
   }
   template<class Impl> static Impl* implAt(const KvDbObjectId& id) {
-    return implOf<Impl>(id.safeOpenObject(KvDb::kForWrite));
+    return static_cast<Impl*>(KvDbSystemInternals::getImpl(id.safeOpenObject(KvDb::kForWrite)));
   }
   KvDbObjectId layer(const KvChar* name) const { return KvDbSymUtil::getLayerId(name, drawing); }
   KvDbObjectId block(const KvChar* name) const { return KvDbSymUtil::getBlockId(name, drawing); }

@@ -16,6 +16,7 @@ struct CableImpl : KvDbComplexEntityImpl {
 class Cable : public KvDbEntity {
 public:
   KV_DECLARE_MEMBERS(Cable);
+  using Impl = CableImpl;
   Cable() : KvDbEntity(new CableImpl) {}
   CableImpl* wires() const { return implOf<CableImpl>(this); }
   KvDbObjectId shown; // the block whose extents the entity uses, like a block reference

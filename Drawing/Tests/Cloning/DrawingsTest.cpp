@@ -15,6 +15,7 @@
 #include "DwgProxyFiler.h"
 #include "Files.h"
 #include "Ge/KvGePlane.h"
+#include "SameDrawings.h"
 #include <cmath>
 
 namespace {
@@ -182,6 +183,18 @@ TEST_F(Copies, whatCannotBeTransformedIsMovedWithTheRestAndKeepsItsPlaceInTheDra
   EXPECT_EQ(drawn(source->wblock(KvDbObjectIdArray{entities[1], entities[2]}, {})), "[1:-1] 1 ");
   expectUndoableCopy([&] { database->insert(KvGeMatrix3d::translation({10, 0, 0}), source); });
   EXPECT_EQ(drawn(database), "[1:10] 12 [3:10] 14 10 ");
+}
+
+TEST_F(Copies, aWblockThatFailsChangesNothingInItsSource) {
+  for (const char* event : {"otherWblock", "beginDeepCloneXlation"}) {
+    const KvDbDatabasePtr sheets = drawingWithEverything(services);
+    sheets->setCurrentLayout(L"Layout1");
+    const DrawingImage before(sheets);
+    diary.throwsAt = event;
+    EXPECT_EQ(errorCodeOf([&] { sheets->wblock(); }), eWriteFailed) << event;
+    diary.throwsAt.clear();
+    EXPECT_TRUE(sameDrawings(before, DrawingImage(sheets))) << event;
+  }
 }
 
 TEST_F(Copies, aProxyTakesItsClassAlongUnlessThatForbidsCopies) {

@@ -1,4 +1,5 @@
 #include "DbObjectOverrule.h"
+#include "DbXrecord.h"
 #include "KvGuid.h"
 #include "Support/TestDrawing.h"
 #include "TestDictionaries.h"
@@ -40,6 +41,9 @@ TEST_F(DictionaryOperations, eraseWhatLosesItsName) {
   EXPECT_EQ(namesIn(root), "Layout1");
   EXPECT_EQ(root->getAt(L"layout1"), second);
   EXPECT_EQ(root->setAt(L"Layout1", open(second)), second); // adding the same object again
+  EXPECT_FALSE(second.isErased());
+  open(second)->setOwnerId(add(L"other")); // as an entry of a damaged file
+  add(L"Layout1");
   EXPECT_FALSE(second.isErased());
 }
 
@@ -209,6 +213,16 @@ TEST_F(DictionaryOperations, extendOnlyWhatIsOpenForWriteInADrawing) {
   const KvDbObjectPtr loose = KvDbPlaceHolder::createObject();
   EXPECT_EQ(errorCodeOf([&] { loose->createExtensionDictionary(); }), eNoDatabase);
   EXPECT_TRUE(loose->extensionDictionary().isNull() && loose->releaseExtensionDictionary());
+}
+
+TEST_F(DictionaryOperations, replaceAnExtensionThatIsNoDictionary) {
+  const KvDbObjectPtr object = open(add(L"object"));
+  const KvDbObjectId other = add(L"other");
+  KvDbSystemInternals::getImpl(object)->restoreExtensionDictionary(other);
+  EXPECT_EQ(object->extensionDictionary(), other); // an audit finds it, and saving keeps it
+  const KvDbXrecordPtr data = object->createXrecord(L"data");
+  EXPECT_EQ(data->ownerId(), object->extensionDictionary());
+  EXPECT_FALSE(other.isErased());
 }
 
 TEST_F(DictionaryOperations, repairTheOwnerOfAnExtension) {

@@ -208,6 +208,13 @@ TEST_F(XrecordDxf, leavesOutOwnedObjectsThatAreNotThere) {
             "100:AcDbXrecord 280:1 1:a");
 }
 
+TEST_F(XrecordDxf, leavesOutWhatWouldBeginAnotherObject) {
+  const KvDbXrecordPtr xrecord = newXrecord(listOf({rb(1, L"a"), rb(2, L"LINE"), rb(3, L"b")}));
+  const_cast<KvBinaryData&>(implOf<KvDbXrecordImpl>(xrecord)->items())[6] = 0; // the group code 2
+  EXPECT_EQ(codesOf(xrecord), "1 0 3");
+  EXPECT_EQ(write(xrecord), "100:AcDbXrecord 280:1 1:a 3:b");
+}
+
 // --- damaged data
 
 KvBinaryData bytesOf(std::initializer_list<int> values) {

@@ -55,6 +55,7 @@ TEST_F(Entities, refuseNamesAndDrawingsThatDoNotFit) {
   EXPECT_EQ(errorCodeOf([&] { (void)wire->setLinetype(L"Wavy"); }), eInvalidName);
   EXPECT_EQ(errorCodeOf([&] { (void)wire->setColorId(walls); }), eNotThatKindOfClass);
   EXPECT_TRUE(wire->colorId().isNull());
+  EXPECT_EQ(wire->setLayer(database->getModelSpaceId()), eWrongClass);
   EXPECT_EQ(wire->setVisualStyle(walls, KvDbEntity::VisualStyleType(3)), eInvalidIndex);
   EXPECT_EQ(errorCodeOf([&] { wire->visualStyleId(KvDbEntity::VisualStyleType(-1)); }), eInvalidIndex);
 

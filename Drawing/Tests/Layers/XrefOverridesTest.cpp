@@ -20,7 +20,7 @@ protected:
   XrefLayers() {
     site = services.createDatabase();
     block = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Site");
-    auto* impl = implOf<KvDbBlockTableRecordImpl>(openAs(block));
+    auto* impl = implOf<KvDbBlockTableRecordImpl>(openAs<KvDbBlockTableRecord>(block));
     impl->setFlag(KvDbBlockTableRecordImpl::kFromXref, true);
     impl->m_pXrefDatabase = site;
     const KvDbLayerTableRecordPtr layer = Layer::createObject();

@@ -85,8 +85,8 @@ TEST_F(LayoutFiling, wholeFilesKeepThePictureAndTheOrderOfViewports) {
 TEST_F(LayoutFiling, viewportsOfDxfAreSortedByNumberAndRank) {
   const KvInt16 numbers[] = {1, 0, -1, 2}, ranks[] = {2, 0, -1, 1};
   for (size_t i = 0; i < 4; ++i) {
-    implOf<KvDbViewportImpl>(openAs(viewports[i]))->m_dxfViewportNumber = numbers[i];
-    implOf<KvDbViewportImpl>(openAs(viewports[i]))->m_dxfStatusField = ranks[i];
+    implOf<KvDbViewportImpl>(openAs<KvDbViewport>(viewports[i]))->m_dxfViewportNumber = numbers[i];
+    implOf<KvDbViewportImpl>(openAs<KvDbViewport>(viewports[i]))->m_dxfStatusField = ranks[i];
   }
   openAs<KvDbViewport>(viewports[1])->setLocked();
   implOf<KvDbLayoutImpl>(look(first))->buildListsFromDXF();

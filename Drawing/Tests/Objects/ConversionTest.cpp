@@ -134,7 +134,7 @@ TEST_F(Conversion, eachReaderTakesItsOwnGroupsAndTheLastOneTheRecord) {
   first.group(L"FLAG", 280, true);
   first.key(L"AXES").value(10, KvGeVector3d(1, 2, 3)).value(70, KvUInt16(0xFFF0));
   first.append();
-  second.ownedGroup(L"PART", owned);
+  second.ownedGroup(L"PART", L"AcDbPlaceHolder", owned);
   second.prepend();
   EXPECT_EQ(recordOf(object), "PART 360 FLAG 280 AXES 10 70 ");
   EXPECT_NE(owned->ownerId(), id);
@@ -156,7 +156,7 @@ TEST_F(Conversion, eachReaderTakesItsOwnGroupsAndTheLastOneTheRecord) {
   KvRoundTripReader other(object, KvRoundTripReader::kAfterFirstLetter);
   KvDbObjectId back;
   EXPECT_FALSE(other.key(L"pART"));
-  EXPECT_TRUE(other.ownedGroup(L"Part", back));
+  EXPECT_TRUE(other.ownedGroup(L"Part", L"AcDbPlaceHolder", back));
   other.finish();
   EXPECT_TRUE(back == owned && owned->ownerId() == id);
   EXPECT_TRUE(object->extensionDictionary().isNull());

@@ -82,6 +82,7 @@ class Ladder : public KvDbEntity { // consists of lines
 public:
   KV_DECLARE_MEMBERS(Ladder);
   KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const override {
+    pieces.append(KvRxObjectPtr()); // classes of applications can be careless
     for (int i = 0; i < numLines; ++i) {
       const KvDbLinePtr line = KvDbLine::createObject();
       line->setPropertiesFrom(this);

@@ -259,7 +259,7 @@ TEST_F(PartialPaging, readingAnObjectAgainCannotCloseTheFile) {
   drawing->closeInput();
   drawing->pageObjects();
   KvDbLine::desc()->setConstructor([]() -> KvRxObjectPtr { return KvDbNewObject<Closing>::createObject().get(); });
-  EXPECT_EQ(errorCodeOf([&] { line.openObject(); }), eNotApplicable);
+  EXPECT_EQ(errorCodeOf([&] { line.safeOpenObject(); }), eNotApplicable);
   KvDbLine::desc()->setConstructor(KvDbLine::pseudoConstructor);
   EXPECT_EQ(KvDbLinePtr(line.safeOpenObject())->endPoint().x, 3);
 }

@@ -155,6 +155,18 @@ TEST_F(Picking, findsWhatTheClipOfAReferenceShows) {
   for (const auto& c : cases) EXPECT_EQ(picked(c.mode, c.points), c.expected) << c.name;
 }
 
+TEST_F(Picking, endsAlsoForABillionNestedReferences) {
+  KvDbObjectId inner = door;
+  for (int i = 0; i < 30; ++i) {
+    const KvDbObjectId outer = addBlock(KvString().format(L"Level %d", i).c_str());
+    for (const double x : {0.0, 0.1}) place(inner, {x, 0, 0}, outer);
+    inner = outer;
+  }
+  names[place(inner, {20, -15, 0})->objectId()] = 'n';
+  EXPECT_EQ(picked(Pick::kCrossing, {{19, -16, 0}, {30, -13, 0}}), "n");
+  EXPECT_EQ(picked(Pick::kWindow, {{19, -16, 0}, {30, -13, 0}}), "n");
+}
+
 TEST_F(Picking, keepsTheMethodAndFollowsTheFilter) {
   const KvGePoint3d at(5, 0, 0);
   const KvDbSelectionSetPtr set = KvDbSelectionSet::select(database->activeViewportId(), 1, &at);

@@ -81,7 +81,7 @@ TEST_F(Records, OfExternalReferencesAreNotResolvedAfterReading) {
   const KvDbObjectId xref = addXref(L"x");
   addDependentLayer(xref, L"x|a");
   const KvDbObjectId layer = KvDbSymUtil::getLayerId(L"x|a", database), stray = addLayer(L"stray");
-  implOf<KvDbSymbolTableRecordImpl>(openAs(stray))->setDependentOnXref(true);
+  implOf<KvDbSymbolTableRecordImpl>(openAs<KvDbSymbolTableRecord>(stray))->setDependentOnXref(true);
   KvDbSymbolTableRecordImpl::setXrefResolved(openAs<KvDbSymbolTableRecord>(layer), true);
   ways::compose({layer, stray}, {Via::kDwg, KvDb::vAC32});
   EXPECT_FALSE(openAs<KvDbSymbolTableRecord>(layer)->isResolved());

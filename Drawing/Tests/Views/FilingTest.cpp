@@ -1,5 +1,7 @@
 // Views, model-space viewports and UCSs in files, including damaged ones.
 #include "Audits.h"
+#include "DbEntitiesModule.h"
+#include "DbSun.h"
 #include "DbVXTable.h"
 #include "DbVisualStyle.h"
 #include "Dictionaries/ObjectXrecords.h"
@@ -31,6 +33,7 @@ testing::AssertionResult sameRecords(KvDbSymbolTableRecord* saved, const KvDbSym
 }
 
 struct ViewFiling : Views {
+  ViewFiling() { kvdbEntitiesModule(); } // for the sun
   // Sets all values that this kind of file restores, directly or from round-trip records.
   void fill(Tile* tile, const Way& way) {
     fillCamera(tile);
@@ -56,7 +59,7 @@ struct ViewFiling : Views {
     tile->setGridBoundToLimits(true);
     tile->setGridFollow(true);
     tile->setGridMajor(9);
-    recordOf(tile)->m_sunId = addAnything(tile->objectId());
+    recordOf(tile)->m_sunId = addAnything<KvDbSun>(tile->objectId());
   }
   void fill(View* view, const Way& way) {
     const bool isDwg = way.via == Via::kDwg;
@@ -67,7 +70,7 @@ struct ViewFiling : Views {
     view->setIsCameraPlottable(true);
     view->setLiveSection(addAnything());
     if (isDwg && way.version > KvDb::vAC18) fillLighting(view, way);
-    if (isDwg || way.version > KvDb::vAC21) recordOf(view)->m_sunId = addAnything(view->objectId());
+    if (isDwg || way.version > KvDb::vAC21) recordOf(view)->m_sunId = addAnything<KvDbSun>(view->objectId());
   }
   void fillUcs(KvDbAbstractViewTableRecord* view, const Way& way) {
     view->setUcs(KvDb::kLeftView);
@@ -369,7 +372,7 @@ TEST_F(ViewFiling, anAuditFindsEachFaultOfATileOnceAndUndoBringsItBack) {
       {1, [](Impl& tile) { tile.m_centerPoint.y = -2e100; }}};
   for (const auto& [faults, damage] : cases) {
     const KvDbObjectId id = addTile(L"Damaged");
-    damage(*writing<Impl>(openAs(id)));
+    damage(*writing<Impl>(openAs<KvDbViewportTableRecord>(id)));
     database->startUndoRecord();
     expectAuditRepairs(id, faults);
     if (faults == 0) continue;
@@ -387,7 +390,9 @@ TEST_F(ViewFiling, theTableOfViewportLinksIsAuditedAndLeftOutOfNewerFiles) {
     storeUnchecked(record, [&](KvDbVXTableRecord& it) { it.setViewportEntityId(viewport); });
     return openAs<KvDbVXTable>(table)->add(record);
   };
-  const auto audit = [&](KvDbAuditInfo* info) { implOf<KvDbVXTableImpl>(openAs(table))->auditRecords(info); };
+  const auto audit = [&](KvDbAuditInfo* info) {
+    implOf<KvDbVXTableImpl>(openAs<KvDbVXTable>(table))->auditRecords(info);
+  };
   database->startUndoRecord();
   const KvDbObjectId viewport = addAnything(), leading = add({}), first = add(viewport), surplus = add({});
   add(database->getKvDbObjectId(0x7777, true));

@@ -16,7 +16,11 @@ constexpr int kPlotStyleByLayer = 0, kPlotStyleByBlock = 1;
 template<class Values> class LayerReader : public KvStaticRxObject<KvGiLayerTraits> {
 public:
   explicit LayerReader(Values& values) : m_values(values) {}
-  void setColor(const KvCmEntityColor& color) override { m_values.trueColor = color; }
+  bool isOfLayer() const { return m_isOfLayer; }
+  void setColor(const KvCmEntityColor& color) override {
+    m_isOfLayer = true;
+    m_values.trueColor = color;
+  }
   void setPlotStyleName(KvDb::PlotStyleNameType type, KvDbStub* id) override {
     m_values.plotStyleNameType = type;
     m_values.plotStyleNameId = id;
@@ -28,6 +32,7 @@ public:
 
 private:
   Values& m_values;
+  bool m_isOfLayer = false;
 };
 
 class LinetypeReader : public KvStaticRxObject<KvGiLinetypeTraits> {
@@ -74,9 +79,11 @@ KvGiBaseVectorizer::Styles::Layer KvGiBaseVectorizer::Styles::readLayer(KvDbStub
   KvGiContext& context = *m_vectorizer.m_pContext;
   layer.traits.trueColor.setColorMethod(KvCmEntityColor::kForeground);
   const KvSmartPtr<KvGiDrawable> drawable = id ? context.openDrawable(id) : KvSmartPtr<KvGiDrawable>();
-  if (!drawable.isNull()) {
-    LayerReader reader(layer.traits);
-    layer.flags = drawable->setAttributes(&reader);
+  LayerReader reader(layer.traits);
+  const KvUInt32 flags = drawable.isNull() ? 0 : drawable->setAttributes(&reader);
+  // In a damaged file, the id may lead to anything, even to the block that is being drawn. Then all is as on layer "0".
+  if (id) layer.flags = reader.isOfLayer() ? flags : KvUInt32{KvGiLayerTraits::kLayerPlottable};
+  if (reader.isOfLayer()) {
     KvStaticRxObject<KvGiBaseVectorizer> overrides; // receives the properties that the layer has only in this viewport
     overrides.setContext(&context);
     overrides.setView(m_vectorizer.viewport(), m_vectorizer.viewportObjectId());

@@ -17,10 +17,17 @@ Drawer dotAt(double x) {
   };
 }
 
+struct Layer : Sketch {
+  KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override {
+    if (const auto layerTraits = KvGiLayerTraits::cast(traits); !layerTraits.isNull()) layerTraits->setColor({});
+    return flags;
+  }
+};
+
 struct Layers : KvStaticRxObject<KvGiContext> {
   KvSmartPtr<KvGiDrawable> openDrawable(KvDbStub* id) override { return &layers[id]; }
   bool isPlotGeneration() const override { return isPlot; }
-  std::map<KvDbStub*, Sketch> layers;
+  std::map<KvDbStub*, Layer> layers;
   bool isPlot = false;
 };
 

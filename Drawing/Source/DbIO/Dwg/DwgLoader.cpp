@@ -20,6 +20,7 @@
 #include "ObjLoadResolver.h"
 #include "Tables/DbDrawingTables.h"
 #include "Entities/DbEntityImpl.h"
+#include "Entities/EntityChecks.h"
 #include "Files/DbFileFacts.h"
 #include "Paging/DbPager.h"
 
@@ -331,7 +332,7 @@ bool KvDwgLoader::equalsFileRecord(const KvDbObject* object) const {
 
 KvUInt32 KvDwgLoader::flagsAfterReading(const KvDbObject* object) const {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  const bool isComplete = impl->isEntity() && implOf<KvDbEntityImpl>(object)->colorId().isNull() && !impl->hasRefs() &&
+  const bool isComplete = impl->isEntity() && kvdbEntityImplOf(object)->colorId().isNull() && !impl->hasRefs() &&
                           !isPartiallyOpened() && !getAuditInfo() &&
                           !KvDbDatabaseState::getImpl(database())->isPaging() &&
                           impl->isSavedAsItIs(object, KvDb::kDwg, getDwgVer());

@@ -168,7 +168,7 @@ void KvDwgRecovery::replaceLostRecords() {
     if (table.isNull()) continue;
     const auto replace = [&](const KvDbObjectId& id, const KvString& name) -> KvDbSymbolTableRecordImpl* {
       if (!isLost(id)) return nullptr;
-      const KvDbObjectPtr record = kvdbCreateByClassName(kind.recordClass);
+      const KvDbSymbolTableRecordPtr record = kvdbCreateByClassName(kind.recordClass);
       implOf<KvDbSymbolTableRecordImpl>(record)->setKeyName(name);
       if (const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(record); !layer.isNull())
         layer->setLinetypeObjectId(drawing->getLinetypeContinuousId());

@@ -2,7 +2,10 @@
 #include "DwgRecovery.h"
 
 #include "Blocks/DbBlockTableRecordImpl.h"
-#include "DbBlockTable.h"
+#include "Blocks/DbBlockTableImpl.h"
+#include "Blocks/DbDrawingSpaces.h"
+#include "DbSymUtl.h"
+#include "Objects/ObjectAudit.h"
 #include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbObjectName.h"
@@ -90,6 +93,9 @@ void KvDwgRecovery::placeOrphans() {
 
 void KvDwgRecovery::recoverTables() {
   KvDbDrawingTables& tables = KvDbDrawingTables::of(database());
+  const KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(database());
+  const KvDbObjectId modelSpace = spaces.modelSpaceId,
+                     paperSpace = spaces.paperSpaceId; // reading the table replaces them
   KvDbObjectIdArray missing;
   for (const KvDbDrawingTables::Slot& slot : tables.slots()) {
     if (!slot.cls || slot.id->objectClass() == slot.cls) continue;
@@ -106,11 +112,28 @@ void KvDwgRecovery::recoverTables() {
   for (const KvDbObjectId& table : missing) refillTable(table);
   for (const KvDbDrawingTables::Slot& slot : tables.slots())
     if (slot.cls && !slot.id->isErased()) weedTable(*slot.id);
+  recoverSpaces(modelSpace, paperSpace);
+}
+
+// The record of a space may be intact although the block table does not name it.
+void KvDwgRecovery::recoverSpaces(const KvDbObjectId& modelSpace, const KvDbObjectId& paperSpace) {
+  using Table = KvDbBlockTableImpl;
+  Table* table = implOf<Table>(KvDbBlockTablePtr(database()->getBlockTableId().safeOpenObject()));
+  for (const auto& [which, filed] : {std::pair(Table::kModelSpace, modelSpace), {Table::kPaperSpace, paperSpace}}) {
+    if (!table->space(which).isErased()) continue;
+    KvDbObjectId found = kvdbRefersTo(filed, KvDbBlockTableRecord::desc()) ? filed : KvDbObjectId();
+    for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls == KvDbBlockTableRecord::desc(); }))
+      if (found.isNull() && Table::spaceNamed(KvDbSymUtil::getSymbolName(id)) == which) found = id;
+    if (found.isNull()) continue;
+    damaged(KvError_DwgDamaged(L"the block table does not name this block"), kvDbGetObjectIdName(found));
+    table->setSpace(which, found);
+    found->setOwnerId(table->objectId());
+  }
 }
 
 // Removes entries from a table that are not table records of its kind. The objects may be sound and have another owner.
 void KvDwgRecovery::weedTable(const KvDbObjectId& tableId) {
-  const KvDbObjectPtr table = tableId.safeOpenObject();
+  const KvDbSymbolTablePtr table = tableId.safeOpenObject();
   KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
   const auto isReported = [&](const KvDbObjectId& id) {
     const KvDbObjectPtr entry = id.openObject();
@@ -120,8 +143,8 @@ void KvDwgRecovery::weedTable(const KvDbObjectId& tableId) {
   };
   for (size_t i = 0; i < impl->items().size(); ++i)
     if (isReported(impl->items()[i])) impl->replaceItem(i, KvDbObjectId());
-  for (const KvDbObjectId& id : impl->leadingRecords()) // the standard records, which are created again
-    if (isReported(id)) id->erasePermanently();
+  for (size_t i = 0; i < impl->leadingRecords().size(); ++i) // the standard records, which are created again
+    if (const KvDbObjectId id = impl->leadingRecords()[i]; isReported(id)) impl->clearLeadingRecord(id);
 }
 
 void KvDwgRecovery::refillTable(const KvDbObjectId& tableId) {

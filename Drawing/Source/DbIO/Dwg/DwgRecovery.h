@@ -34,6 +34,8 @@ private:
   KvDwgObjectMap recoverObjectMap();
   void recoverTables();
   void weedTable(const KvDbObjectId& tableId);
+  void recoverSpaces(const KvDbObjectId& modelSpace,
+                     const KvDbObjectId& paperSpace); // as the header variables have them
   void refillTable(const KvDbObjectId& tableId);
   void recoverNamedObjects();
   void recoverEntityLists();

@@ -6,6 +6,7 @@
 #include "DbObjectContextPE.h"
 #include "DbScale.h"
 #include "Entities/DbEntityImpl.h"
+#include "Entities/EntityChecks.h"
 #include "Gi/KvGiContext.h"
 #include "Gi/KvGiViewportDraw.h"
 #include "Plot/DbPlotSettingsImpl.h"
@@ -54,7 +55,7 @@ bool kvdbGetContextDataAndScale(KvGiCommonDraw* draw, const KvDbObject* object,
   if (contexts.isNull() || drawing.isNull()) return false;
   if (const KvDbAnnotationScalePtr current = kvdbGetCurrentContext(draw, object); !current.isNull()) {
     contextData = contexts->getContextData(object, *current);
-    if (contextData.isNull()) contextData = kvdbDataInXref(implOf<KvDbEntityImpl>(object), *current);
+    if (contextData.isNull()) contextData = kvdbDataInXref(kvdbEntityImplOf(object), *current);
   }
   if (contextData.isNull()) {
     if (!isShownAtOtherScales(draw, drawing, object)) return false;

@@ -213,8 +213,9 @@ bool isUsable(const KvDbObjectContext* context) {
 class ReferenceScales : public KvDbObjectContextPE {
   // A reference without scales is displayed in all views. When it gets one, it must not disappear at the current scale.
   KvResult addContext(KvDbObject* object, const KvDbObjectContext* context) const override {
-    if (object && object->isDBRO() && isUsable(context))
-      implOf<Impl>(object)->ensureAnnotationScale(static_cast<KvDbBlockReference*>(object));
+    if (const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(object);
+        !reference.isNull() && reference->isDBRO() && isUsable(context))
+      implOf<Impl>(reference)->ensureAnnotationScale(reference);
     return KvDbObjectContextPE::addContext(object, context);
   }
   KvDbObjectContextDataPtr deriveContextData(const KvDbObject* object, const KvDbObjectContext& context,
@@ -224,7 +225,8 @@ class ReferenceScales : public KvDbObjectContextPE {
     auto* values = implOf<ScaleDataImpl>(data);
     const KvDbBlkRefObjectContextDataPtr first = ScaleData::cast(getContextData(object, base));
     if (first.isNull()) {
-      implOf<Impl>(object)->copyPlacementTo(*data);
+      if (const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(object); !reference.isNull())
+        implOf<Impl>(reference)->copyPlacementTo(*data);
       return data;
     }
     const auto* source = implOf<ScaleDataImpl>(first);

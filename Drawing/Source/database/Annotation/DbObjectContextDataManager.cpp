@@ -162,7 +162,8 @@ KvDbDictionaryPtr openExtension(const KvDbObject* owner, KvDb::OpenMode mode) {
 
 // Files of other programs have hard dictionaries here. Otherwise the entries would not be copied to other drawings.
 KvDbDictionaryPtr ensureDictionary(KvDbDictionary* parent, const KvString& key) {
-  if (const KvDbDictionaryPtr found = parent->getAt(key, KvDb::kForWrite); !found.isNull()) return found;
+  if (const KvDbDictionaryPtr found = KvDbDictionary::cast(parent->getAt(key, KvDb::kForWrite)); !found.isNull())
+    return found;
   const KvDbDictionaryPtr created = KvDbDictionary::createObject();
   created->setTreatElementsAsHard(true);
   parent->setAt(key, created);
@@ -210,7 +211,8 @@ KvResult KvDbObjectContextDataManager::saveToExtensionDictionary(KvDbObject* own
     return eOk;
   }
   owner->createExtensionDictionary();
-  const KvDbDictionaryPtr collections = ensureDictionary(openExtension(owner, KvDb::kForWrite), ACDBCONTEXTDATAMANAGER);
+  const KvDbDictionaryPtr extension = owner->extensionDictionary().safeOpenObject(KvDb::kForWrite);
+  const KvDbDictionaryPtr collections = ensureDictionary(extension, ACDBCONTEXTDATAMANAGER);
   m_dictionaryId = collections->objectId();
   for (const auto& [name, subManager] : m_subManagers) subManager->fileIn(ensureDictionary(collections, name), owner);
   for (const auto& [name, subManager] : m_subManagers) subManager->updateCopies(owner->database());

@@ -4,6 +4,7 @@
 #include "DbDwgFiler.h"
 #include "DbObjectContextDataManager.h"
 #include "Entities/DbEntityImpl.h"
+#include "Entities/EntityChecks.h"
 #include "Objects/ReferenceCheck.h"
 #include "Scales/DbDrawingScales.h"
 
@@ -11,12 +12,8 @@ KV_DEFINE_ABSTRACT_CLASS(KvDbObjectContextPE, KvDbObjectContextInterface);
 
 namespace {
 
-KvDbEntityImpl* entityImplOf(const KvDbObject* object) { // null if it is not an entity
-  return object && KvDbSystemInternals::getImpl(object)->isEntity() ? implOf<KvDbEntityImpl>(object) : nullptr;
-}
-
 KvDbContextDataSubManager* contextsIn(const KvDbObject* object, const KvString& collectionName) { // null if none
-  const KvDbEntityImpl* impl = entityImplOf(object);
+  const KvDbEntityImpl* impl = kvdbEntityImplOf(object);
   const KvDbObjectContextDataManager* contexts = impl ? impl->contextDataManager() : nullptr;
   return contexts ? contexts->getSubManager(collectionName) : nullptr;
 }
@@ -56,7 +53,7 @@ bool KvDbObjectContextPE::isValidContextData(const KvDbObject*, const KvDbObject
 // --- changes. The image of the object must be recorded before its dictionaries change.
 
 KvResult KvDbObjectContextPE::addContext(KvDbObject* object, const KvDbObjectContext* context) const {
-  KvDbEntityImpl* impl = entityImplOf(object);
+  KvDbEntityImpl* impl = kvdbEntityImplOf(object);
   if (!impl) return eNotApplicable;
   if (!context) return eInvalidInput;
   KvDbAnnotationScalePtr own = KvDbAnnotationScale::cast(context);
@@ -89,7 +86,7 @@ KvResult KvDbObjectContextPE::removeContext(KvDbObject* object, const KvDbObject
   if (const KvResult failed = contexts->removeContextData(*context); failed != eOk) return failed;
   const KvDbObjectContextDataPtr next = contexts->defaultOrFirst();
   if (next != former && !next.isNull() && context->collectionName().iCompare(KVDB_ANNOTATIONSCALES_COLLECTION) == 0)
-    entityImplOf(object)->copyFromContextData(object, next, former);
+    kvdbEntityImplOf(object)->copyFromContextData(object, next, former);
   return eOk;
 }
 
@@ -100,18 +97,18 @@ void KvDbObjectContextPE::removeAllContexts(KvDbObject* object, const KvString& 
   const KvDbAnnotationScalePtr current = object->database() ? object->database()->getCANNOSCALE() : nullptr;
   const KvDbObjectContextDataPtr data = current.isNull() ? nullptr : getContextData(object, *current);
   if (!data.isNull())
-    entityImplOf(object)->copyFromContextData(object, data, getDefaultContextData(object, collectionName));
+    kvdbEntityImplOf(object)->copyFromContextData(object, data, getDefaultContextData(object, collectionName));
   contexts->removeAllContextData(true);
 }
 
 KvResult KvDbObjectContextPE::setDefaultContext(KvDbObject* object, const KvDbObjectContext* context) const {
-  if (!entityImplOf(object) || !entityImplOf(object)->contextDataManager()) return eNotApplicable;
+  if (!kvdbEntityImplOf(object) || !kvdbEntityImplOf(object)->contextDataManager()) return eNotApplicable;
   if (!hasContext(object, context)) return eOk;
   object->assertWriteEnabled();
   KvDbContextDataSubManager* contexts = contextsIn(object, context->collectionName());
   const KvDbObjectContextDataPtr former = contexts->defaultOrFirst(), next = contexts->getContextData(*context);
   if (next != former && context->collectionName().iCompare(KVDB_ANNOTATIONSCALES_COLLECTION) == 0)
-    entityImplOf(object)->copyFromContextData(object, next, former);
+    kvdbEntityImplOf(object)->copyFromContextData(object, next, former);
   return contexts->setDefaultContext(*context);
 }
 

@@ -14,9 +14,11 @@
 #include "Database/DbDatabaseState.h"
 #include "Dictionaries/ObjectXrecords.h"
 #include "Entities/DbEntityImpl.h"
+#include "Entities/EntityChecks.h"
 #include "Files/DbFileFacts.h"
 #include "Host/HostReports.h"
 #include "KvRxDictionary.h"
+#include "Objects/ObjectAudit.h"
 #include "ResBuf.h"
 #include "Scales/DbDrawingScales.h"
 #include "Tables/DbSymbolTableImpl.h"
@@ -56,8 +58,9 @@ void KvDbEntityImpl::restoreAnnotativeLayer(KvDbObject* entity) {
   const KvDbObjectContextPEPtr contexts = kvdbContextsOf(entity);
   const KvSmartPtr<KvDbAnnotativeObjectPE> state = KvDbAnnotativeObjectPE::cast(entity);
   if (scale.isNull() || contexts.isNull() || state.isNull()) return;
-  kvThrowIfFailed(contexts->KvDbObjectContextPE::addContext(entity, scale)); // only this one
-  kvThrowIfFailed(state->setAnnotativeState(entity, true));
+  if (contexts->KvDbObjectContextPE::addContext(entity, scale) != eOk) return; // only this one
+  if (state->setAnnotativeState(entity, true) != eOk) // a reference whose block is missing stays as it is in the file
+    return (void)contexts->KvDbObjectContextPE::removeContext(entity, scale);
   entity->assertWriteEnabled();
   setLayer(baseLayer.isErased() ? database()->getLayerZeroId() : baseLayer, true);
 }
@@ -87,7 +90,7 @@ void kvdbEraseScaleLayers(KvDbDatabase* drawing) {
   for (const KvDbObjectId& id : layers) eraseIfPossible(id);
   eraseIfPossible(KvDbSymUtil::getRegAppId(kvdbSplitMark, drawing));
   for (const KvDbObjectId& changed : {table->objectId(), drawing->getRegAppTableId()})
-    implOf<KvDbSymbolTableImpl>(changed.safeOpenObject())->dropRemovedEnd();
+    implOf<KvDbSymbolTableImpl>(KvDbSymbolTablePtr(changed.safeOpenObject()))->dropRemovedEnd();
 }
 
 // --- the objects
@@ -112,19 +115,19 @@ static bool returnToOriginal(KvDbEntity* piece) {
   if (data.isNull()) return false;
   if (const KvDbBlkRefObjectContextDataPtr placed = KvDbBlkRefObjectContextData::cast(data); !placed.isNull()) {
     placed->copyFrom(piece);
-    kvThrowIfFailed(implOf<KvDbEntityImpl>(original)->contextDataManager()->saveToExtensionDictionary(original));
+    kvThrowIfFailed(kvdbEntityImplOf(original)->contextDataManager()->saveToExtensionDictionary(original));
   }
   return piece->erase() == eOk;
 }
 
 void KvDbObjectContextPE::compose(KvDbObject* object) const {
-  KvDbEntityImpl* impl = implOf<KvDbEntityImpl>(object);
-  if (returnToOriginal(static_cast<KvDbEntity*>(object))) return;
+  KvDbEntityImpl* impl = kvdbEntityImplOf(object);
+  if (!impl || returnToOriginal(static_cast<KvDbEntity*>(object))) return;
   impl->restoreAnnotativeLayer(object);
   const KvDbObjectContextDataPtr first = getDefaultContextData(object, KVDB_ANNOTATIONSCALES_COLLECTION);
   if (first.isNull()) return;
   if (const KvSmartPtr<KvDbAnnotativeObjectPE> state = KvDbAnnotativeObjectPE::cast(object); !state.isNull())
-    kvThrowIfFailed(state->setAnnotativeState(object, true));
+    if (state->setAnnotativeState(object, true) != eOk) return; // its block is missing
   impl->copyFromContextData(object, first, first);
 }
 
@@ -178,7 +181,7 @@ static bool composeListed(KvDbObject* object) {
   const KvDbObjectId id = object->objectId();
   if (contexts.isNull()) return false;
   contexts->compose(object);
-  return id.isErased() || implOf<KvDbEntityImpl>(object)->annotationScales();
+  return id.isErased() || kvdbEntityImplOf(object)->annotationScales();
 }
 
 void kvdbComposeListedObject(KvDbObject* object) {
@@ -193,8 +196,17 @@ void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing) {
   std::vector<KvDbObjectId> ids(listed.begin(), listed.end());
   // The set is in the order of addresses in memory, but new objects should get the same handles in every load.
   std::ranges::sort(ids, {}, [](const KvDbObjectId& id) { return KvUInt64(id.getNonForwardedHandle()); });
-  for (const KvDbObjectId& id : ids)
-    if (const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); !object.isNull()) kvdbComposeListedObject(object);
+  for (const KvDbObjectId& id : ids) {
+    const KvDbObjectPtr object = id.openObject(KvDb::kForWrite);
+    if (object.isNull()) continue;
+    try {
+      kvdbComposeListedObject(object);
+    } catch (const KvError& error) { // a recovery does not give up the drawing for one object
+      if (!drawing->auditInfo()) throw;
+      KvObjectAudit audit(object, drawing->auditInfo());
+      audit.reportInvalid(error.description(), msgRemoved);
+    }
+  }
 }
 
 void kvdbShortenRecomposeList(KvDbDatabase* drawing) {

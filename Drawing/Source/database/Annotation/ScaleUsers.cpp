@@ -5,6 +5,7 @@
 #include "DbObjectContextDataManager.h"
 #include "DbObjectContextPE.h"
 #include "Entities/DbEntityImpl.h"
+#include "Entities/EntityChecks.h"
 #include "Scales/DbDrawingScales.h"
 #include "Undo/AllOrNothing.h"
 #include <utility>
@@ -18,7 +19,7 @@ void kvdbNoteScaleUser(const KvDbObject* entity, const KvDbObjectContextData* da
 
 // Null if the default of the entity is another one, or if it has no other scale.
 static KvDbObjectContextPtr otherDefault(const KvDbObject* entity, const KvDbObjectContext& removed) {
-  const KvDbEntityImpl* impl = kvdbContextsOf(entity).isNull() ? nullptr : implOf<KvDbEntityImpl>(entity);
+  const KvDbEntityImpl* impl = kvdbContextsOf(entity).isNull() ? nullptr : kvdbEntityImplOf(entity);
   const KvDbContextDataSubManager* scales = impl ? impl->annotationScales() : nullptr;
   if (!scales || !scales->defaultOrFirst()->matchesContext(removed)) return nullptr;
   // if its block is not annotative any more, a reference must stay where it is

@@ -7,7 +7,7 @@
 #include "DbBlockTableImpl.h"
 #include "DbBlockTableRecordImpl.h"
 #include "DbClassList.h"
-#include "DbDictionary.h"
+#include "Dictionaries/DbDictionaryImpl.h"
 #include "DbHostAppServices.h"
 #include "DbIdBuffer.h"
 #include "Annotation/OldAnnotations.h"
@@ -36,11 +36,6 @@ constexpr KvChar kBlockDataKey[] = L"AcDbBlockTableRecordData", kEditKey[] = L"E
 
 KvDbDictionaryPtr extensionOf(const KvDbObject* block, KvDb::OpenMode mode) {
   return KvDbDictionary::cast(block->extensionDictionary().openObject(mode));
-}
-
-void eraseEntry(KvDbDictionary* dictionary, const KvString& key) {
-  if (const KvDbObjectPtr entry = dictionary->remove(key).openObject(KvDb::kForWrite); !entry.isNull())
-    (void)entry->erase(); // it is no longer referenced
 }
 
 KvResBufPtr chainOf(std::initializer_list<KvResBufPtr> items) {
@@ -84,8 +79,8 @@ void readBlockData(KvDbBlockTableRecord* block) {
   if (values.empty()) return;
   block->setBlockScaling(static_cast<KvDbBlockTableRecord::BlockScaling>(values[1]->getInt16()));
   block->setExplodable(values[2]->getInt16() != 0);
-  eraseEntry(data, kEditKey);
-  if (data->numEntries() == 0) eraseEntry(extension, kBlockDataKey);
+  KvDbDictionaryImpl::eraseEntry(data, kEditKey);
+  if (data->numEntries() == 0) KvDbDictionaryImpl::eraseEntry(extension, kBlockDataKey);
 }
 
 // --- units
@@ -148,10 +143,10 @@ void markUnloaded(KvDbBlockTableRecord* xref) {
 void takeAc14Entries(KvDbBlockTableRecord* block) {
   const KvDbDictionaryPtr extension = extensionOf(block, KvDb::kForWrite);
   if (extension.isNull()) return;
-  eraseEntry(extension, L"ACAD_BLKREFS");
+  KvDbDictionaryImpl::eraseEntry(extension, L"ACAD_BLKREFS");
   if (!block->isFromExternalReference() || !extension->has(L"ACAD_UNLOAD")) return;
   block->setIsUnloaded(true);
-  eraseEntry(extension, L"ACAD_UNLOAD");
+  KvDbDictionaryImpl::eraseEntry(extension, L"ACAD_UNLOAD");
 }
 
 } // namespace

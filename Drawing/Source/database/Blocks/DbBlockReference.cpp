@@ -97,7 +97,8 @@ void KvDbBlockReference::subClose() {
 void KvDbBlockReference::subHandOverTo(KvDbObject* newObject) {
   assertReadEnabled();
   KvDbEntity::subHandOverTo(newObject);
-  Impl *impl = implOf<Impl>(this), *successor = cast(newObject).isNull() ? nullptr : implOf<Impl>(newObject);
+  const KvDbBlockReferencePtr newReference = cast(newObject);
+  Impl *impl = implOf<Impl>(this), *successor = newReference.isNull() ? nullptr : implOf<Impl>(newReference);
   if (isUndoing()) { // the lists have undo records of their own
     if (successor) successor->m_bInBlockRefList = true;
   } else if (successor && successor->m_blockRecordId == impl->m_blockRecordId) {

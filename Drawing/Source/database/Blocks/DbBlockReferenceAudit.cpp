@@ -1,11 +1,10 @@
 // The audit of block references: their placement, their block, and its list of references.
 #include "Annotation/OldAnnotations.h"
 #include "DbBlockReferenceImpl.h"
-#include "DbBlockTable.h"
+#include "DbBlockTableImpl.h"
 #include "DbBlockTableRecordImpl.h"
 #include "DbObjectName.h"
 #include "Objects/ObjectAudit.h"
-#include "Tables/DbSymbolTableImpl.h"
 
 void KvDbBlockReferenceImpl::audit(KvObjectAudit& audit) {
   KvDbComplexEntityImpl::audit(audit);

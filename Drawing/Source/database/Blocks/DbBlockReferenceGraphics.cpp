@@ -1,6 +1,7 @@
 // Drawing blocks and block references, their extents, and selection of entities in them.
 #include "DbAttribute.h"
 #include "DbBlockReferenceImpl.h"
+#include "Entities/EntityChecks.h"
 #include "DbBlockTableRecordImpl.h"
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
@@ -199,22 +200,36 @@ void KvDbBlockReferenceImpl::draw(const KvDbBlockReference* reference, KvGiCommo
   });
 }
 
+// Draws the box of the reference if a selection or a measurement has entered too many nested references.
+static bool drawsOnlyBox(const KvDbBlockReference* reference, const KvDbBlockReferenceImpl* impl,
+                         const KvDbBlockTableRecord* block, KvGiCommonDraw* draw, KvGiWorldGeometry* world) {
+  if (!block || kvdbShowsPlaceholder(block) || KvBlockMeasuring::mayEnter(impl)) return false;
+  KvGeExtents3d box;
+  if (reference->KvDbBlockReference::getGeomExtents(box) != eOk) return true;
+  const KvGePoint3d ends[] = {box.minPoint(), box.maxPoint()};
+  if (world) world->setExtents(ends);
+  if (draw->isMeasuring()) return true;
+  constexpr int kFaces[][4] = {{0, 1, 3, 2}, {4, 5, 7, 6}, {0, 1, 5, 4}, {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 3, 7, 5}};
+  for (const auto& face : kFaces) {
+    KvGePoint3d corners[4];
+    for (int i = 0; i < 4; ++i) corners[i] = {ends[face[i] & 1].x, ends[face[i] >> 1 & 1].y, ends[face[i] >> 2].z};
+    draw->rawGeometry().polygon(4, corners);
+  }
+  return true;
+}
+
 bool KvDbBlockReference::subWorldDraw(KvGiWorldDraw* draw) const {
   const Impl* impl = reading<Impl>(this);
   const KvDbBlockTableRecordPtr block = impl->getBlock();
   const bool isMeasuring = draw->isMeasuring() || draw->regenType() >= kRegenForExtents;
   if (!isMeasuring && !block.isNull() && impl->dependsOnView(block)) return false; // draws itself in each view
-  if (!draw->isMeasuring() || block.isNull() || kvdbShowsPlaceholder(block) || KvBlockMeasuring::mayEnter(impl)) {
-    impl->draw(this, draw, &draw->geometry());
-  } else if (KvGeExtents3d box; KvDbBlockReference::subGetGeomExtents(box) == eOk) {
-    const KvGePoint3d corners[] = {box.minPoint(), box.maxPoint()};
-    draw->geometry().setExtents(corners);
-  }
+  if (!drawsOnlyBox(this, impl, block, draw, &draw->geometry())) impl->draw(this, draw, &draw->geometry());
   return true;
 }
 
 void KvDbBlockReference::subViewportDraw(KvGiViewportDraw* draw) const {
-  reading<Impl>(this)->draw(this, draw, nullptr);
+  const Impl* impl = reading<Impl>(this);
+  if (!drawsOnlyBox(this, impl, impl->getBlock(), draw, nullptr)) impl->draw(this, draw, nullptr);
 }
 
 // --- extents
@@ -236,7 +251,7 @@ KvResult KvDbBlockReference::subGetGeomExtents(KvGeExtents3d& extents) const {
     for (const KvDbObjectIteratorPtr it = attributeIterator(); !it->done(); it->step()) {
       const KvDbAttributePtr attribute = KvDbAttribute::cast(it->entity());
       if (KvGeExtents3d own; !attribute.isNull() && !attribute->isConstant() &&
-                             implOf<KvDbEntityImpl>(attribute)->bestFitExtents(attribute, own, attributesMoved) == eOk)
+                             kvdbEntityImplOf(attribute)->bestFitExtents(attribute, own, attributesMoved) == eOk)
         cell.addExt(own);
     }
   if (!cell.isValidExtents()) return eInvalidExtents;

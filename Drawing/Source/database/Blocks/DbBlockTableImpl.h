@@ -15,6 +15,10 @@ public:
   void setSpace(Space which, const KvDbObjectId& id); // also updates KvDbDrawingSpaces of the database
   bool isSpace(const KvDbObjectId& id) const;
   std::span<const KvDbHardOwnershipId> leadingRecords() const override { return m_spaces; }
+  void clearLeadingRecord(const KvDbObjectId& id) override {
+    for (const Space which : {kModelSpace, kPaperSpace})
+      if (space(which) == id) setSpace(which, {});
+  }
 
   // Returns the base name followed by `position`, or by the next number that gives a name no other block has.
   KvString numberedName(const KvString& baseName, size_t position, const KvDbObjectId& block) const;

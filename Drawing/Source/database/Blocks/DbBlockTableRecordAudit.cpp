@@ -76,7 +76,7 @@ void KvDbBlockTableRecordImpl::auditReferences(KvObjectAudit& audit) {
   std::unordered_set<KvDbStub*> met;
   const auto refersHere = [&](const KvDbObjectId& id) {
     if (!kvdbRefersTo(id, KvDbBlockReference::desc())) return false;
-    const KvDbObjectPtr reference = id.openObject();
+    const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(id.openObject());
     return reference.isNull() || implOf<KvDbBlockReferenceImpl>(reference)->getBlockRecordId() == objectId();
   };
   for (KvUInt32 i = 0; i < m_references.size(); ++i) {

@@ -130,7 +130,8 @@ void KvBlockDwgFields::writeXref() const {
   if (m_type == KvDbFiler::kCopyFiler && m_impl.isXrefResolved()) m_filer.wrAddress(m_impl.m_pXrefDatabase.get());
   if (m_type == KvDbFiler::kCopyFiler) m_filer.wrInt16(static_cast<KvInt16>(m_impl.m_state));
   if (isOneOf({KvDbFiler::kIdFiler, KvDbFiler::kPurgeFiler}) && !m_impl.m_pXrefDatabase.isNull())
-    implOf<Impl>(m_impl.m_pXrefDatabase->getModelSpaceId().safeOpenObject())->KvEntityContainer::dwgOutFields(&m_filer);
+    implOf<Impl>(KvDbBlockTableRecordPtr(m_impl.m_pXrefDatabase->getModelSpaceId().safeOpenObject()))
+        ->KvEntityContainer::dwgOutFields(&m_filer);
 }
 
 void KvBlockDwgFields::readXref() {

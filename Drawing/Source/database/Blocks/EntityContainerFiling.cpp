@@ -118,7 +118,7 @@ void KvEntityContainer::saveAc15List(KvDbDwgFiler* filer) const {
   filer->wrSoftPointerId(at(0));
   filer->wrSoftPointerId(at(ids.size() - 1));
   for (size_t i = 0; i < ids.size(); ++i) {
-    const KvDbObjectPtr entity = at(i).safeOpenObject();
+    const KvDbEntityPtr entity = at(i).safeOpenObject();
     KvDbEntityImpl* impl = implOf<KvDbEntityImpl>(entity);
     if (!impl->entityStub().isEmpty()) kvdbWarn(eBlockConflict, at(i));
     impl->attachEntityStub({at(i - 1), at(i + 1)});
@@ -151,7 +151,10 @@ private:
   bool isNew(const KvDbObjectId& id) { return !id.isNull() && m_met.insert(id).second; }
   std::optional<KvEntityStub> linksOf(const KvDbObjectId& id) const {
     try {
-      const KvDbEntityPtr entity = id.openObject(KvDb::kForRead, true);
+      KvDbObjectPtr object;
+      const KvResult failed = id.openObject(object, KvDb::kForRead, true);
+      if (id.objectLeftOnDisk()) throw KvError(failed); // the rest of the list would be lost
+      const KvDbEntityPtr entity = KvDbEntity::cast(object);
       if (entity.isNull()) return std::nullopt;
       KvDbEntityImpl* impl = implOf<KvDbEntityImpl>(entity);
       return m_use == kLook ? impl->entityStub() : impl->detachEntityStub();

@@ -27,6 +27,7 @@ private:
 };
 
 // Scope object for measuring the extents of one block. Nested blocks are measured in nested scopes of the same thread.
+// A selection without a window has one too, so that its work is limited in the same way.
 class KvBlockMeasuring {
 public:
   // `block` is null if it is measured by drawing it: the drawing path then detects blocks that contain themselves.

@@ -188,7 +188,8 @@ void kvdbTranslateClonedIds(KvDbIdMapping& idMap) {
   std::vector<KvDbObjectPtr> dropped;
   std::vector<KvDbReplaced> replaced;
   kvdbFixClonedOwnerIds(idMap, dropped, replaced);
-  for (const KvDbObjectPtr& copy : dropped) kvdbDiscardCopy(copy->objectId());
+  for (const KvDbObjectPtr& copy : dropped)
+    if (copy->isDBRO()) kvdbDiscardCopy(copy->objectId()); // in damaged drawings, one copy can stand for two objects
   KvStaticRxObject<KvDbXlateFilerImpl>().translateClonedObjects(idMap);
   for (const KvDbReplaced& each : replaced) retire(each);
 }

@@ -10,6 +10,7 @@
 #include "DbSymUtl.h"
 #include "DwgProxyFiler.h"
 #include "Entities/DbEntityImpl.h"
+#include "Entities/EntityChecks.h"
 #include "Styles/DimensionValues.h"
 
 namespace {
@@ -62,7 +63,7 @@ KvDbObjectPtr addFiledCopy(KvDbDeepCloneFiler* filer, const KvDbObject* original
 // its own.
 KvDbObjectPtr addPlainCopy(KvDbDeepCloneFiler* filer, const KvDbObject* original) {
   if (!KvDbEntityImpl::isPlain(original)) return nullptr;
-  KvDbEntityPtr copy = reading<KvDbEntityImpl>(original)->newWithSameValues(original->isA());
+  KvDbEntityPtr copy = kvdbEntityImplOf(original)->newWithSameValues(original->isA());
   if (copy.isNull() || !implOf<KvDbEntityImpl>(copy)->isExactlyThisClass(*copy.get())) return nullptr;
   KvDbEntityImpl::dwgOutCommonIds(original, filer);
   filer->seek(0, KvDb::kSeekFromStart);

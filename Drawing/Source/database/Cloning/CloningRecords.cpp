@@ -113,7 +113,7 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
   }
   // Loading an xref never copies its spaces or nested xrefs.
   if (isLoad && (isLayout() || impl->isXref())) return nullptr;
-  const KvDbObjectPtr copy = KvDbSymbolTableRecord::subWblockClone(idMap, owner, isPrimary);
+  const KvDbBlockTableRecordPtr copy = KvDbSymbolTableRecord::subWblockClone(idMap, owner, isPrimary);
   // With a copied table, the block is not added separately, which would set its name.
   if (!copy.isNull() && isTableCloned) implOf<Impl>(copy)->restoreName(getName());
   return copy;

@@ -30,7 +30,9 @@ template<class Part> KvDbDatabase* KvDrawingPart<Part>::drawing() const {
 
 // --- construction and destruction
 
-KvDbDatabase::KvDbDatabase() : KvDbObject(new KvDbDatabaseImpl), m_pDatabaseImpl(implOf<KvDbDatabaseImpl>(this)) {
+KvDbDatabase::KvDbDatabase()
+    : KvDbObject(new KvDbDatabaseImpl),
+      m_pDatabaseImpl(static_cast<KvDbDatabaseImpl*>(KvDbSystemInternals::getImpl(this))) {
   m_pDatabaseImpl->attachTo(this);
   KvDbDrawingUnits::of(this).formatter.setDatabase(this);
 }

@@ -39,12 +39,13 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   getGroupDictionaryId(true);
   getPlotStyleNameDictionaryId(true);
   if (!hasOwnRecords) {
-    implOf<KvDbLayerTableImpl>(getLayerTableId().safeOpenObject())->auditLayerZero(nullptr);
-    implOf<KvDbTextStyleTableImpl>(getTextStyleTableId().safeOpenObject())->auditStandardStyle(nullptr);
-    implOf<KvDbRegAppTableImpl>(getRegAppTableId().safeOpenObject())->auditAcadRegApp(nullptr);
+    implOf<KvDbLayerTableImpl>(KvDbLayerTablePtr(getLayerTableId().safeOpenObject()))->auditLayerZero(nullptr);
+    implOf<KvDbTextStyleTableImpl>(KvDbTextStyleTablePtr(getTextStyleTableId().safeOpenObject()))
+        ->auditStandardStyle(nullptr);
+    implOf<KvDbRegAppTableImpl>(KvDbRegAppTablePtr(getRegAppTableId().safeOpenObject()))->auditAcadRegApp(nullptr);
     m_pDatabaseImpl->skipHandle(19);
   }
-  auto* linetypes = implOf<KvDbLinetypeTableImpl>(getLinetypeTableId().safeOpenObject());
+  auto* linetypes = implOf<KvDbLinetypeTableImpl>(KvDbLinetypeTablePtr(getLinetypeTableId().safeOpenObject()));
   hasOwnRecords ? linetypes->addSpecialLinetypes() : linetypes->auditStandardLinetypes(nullptr);
   if (withStyles) setCMLSTYLE(KvDbSymUtil::MLineStyleStandardId(this));
   getPlotSettingsDictionaryId(true);

@@ -16,8 +16,8 @@ static KvDbObjectId findStandardLayer(const KvDbDatabase* database, const KvStri
   const KvDbObjectId id = KvDbSymUtil::getLayerId(name, database);
   if (!id.isNull() || !createIfNotFound) return id;
   // Undo must remove the new layer before it restores the name of the other one.
-  const bool hadNamesake =
-      implOf<KvDbSymbolTableImpl>(database->getLayerTableId().safeOpenObject())->mayBeRestoredByUndo(name);
+  const bool hadNamesake = implOf<KvDbSymbolTableImpl>(KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject()))
+                               ->mayBeRestoredByUndo(name);
   const KvDbDerivedWrite derived(hadNamesake ? nullptr : database);
   const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
   layer->setName(name);

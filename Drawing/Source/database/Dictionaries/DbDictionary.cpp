@@ -5,6 +5,7 @@
 #include "DbDictionaryImpl.h"
 #include "DbDxfFiler.h"
 #include "KvPath.h"
+#include "Tables/OwnerListing.h"
 #include "DbDwgFiler.h"
 #include <algorithm>
 
@@ -61,7 +62,7 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
   if (!former.isNull() && former.get() != object) Impl::announceChange(former);
   if (object->isDBRO() && object->isWriteEnabled()) Impl::announceChange(object);
   const KvDbObjectId id = object->isDBRO() ? object->objectId() : kept->addKvDbObject(object, objectId());
-  if (object->ownerId() != objectId()) object->setOwnerId(objectId());
+  if (object->ownerId() != objectId() && !kvdbBelongsToDrawing(id)) object->setOwnerId(objectId());
 
   const KvString key = impl->freeKey(name);
   const KvInt64 found = impl->find(key);
@@ -69,8 +70,7 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
     KvDbDictionaryImpl::add(this, key, id, impl->nextPlace());
   } else if (const KvDbObjectId previous = impl->m_items[static_cast<size_t>(found)].val; previous != id) {
     KvDbDictionaryImpl::replace(this, static_cast<size_t>(found), id);
-    if (const KvDbObjectPtr replaced = previous.openObject(KvDb::kForWrite); !replaced.isNull())
-      (void)replaced->erase(true); // if an overrule refuses this, the object stays outside the dictionary
+    KvDbDictionaryImpl::eraseOwned(this, previous);
   }
   // If the dictionary has no id yet, subClose does this.
   if (!objectId().isNull()) object->addPersistentReactor(objectId());
@@ -152,7 +152,7 @@ void KvDbDictionary::subClose() {
     if (item.val.isErased()) {
       remove(item.key);
     } else if (const KvDbObjectPtr entry = item.val.openObject(KvDb::kForWrite); !entry.isNull()) {
-      if (entry->ownerId().isNull()) entry->setOwnerId(objectId());
+      if (entry->ownerId().isNull() && !kvdbBelongsToDrawing(item.val)) entry->setOwnerId(objectId());
       entry->addPersistentReactor(objectId());
     }
   }

@@ -187,6 +187,16 @@ bool KvDbDictionaryImpl::rename(KvDbDictionary* dictionary, const KvString& oldK
   return true;
 }
 
+void KvDbDictionaryImpl::eraseOwned(const KvDbDictionary* dictionary, const KvDbObjectId& former) {
+  const KvDbObjectPtr object = former.openObject(KvDb::kForWrite);
+  if (!object.isNull() && object->ownerId() == dictionary->objectId())
+    (void)object->erase(); // if an overrule refuses this, the object stays outside the dictionary
+}
+
+void KvDbDictionaryImpl::eraseEntry(KvDbDictionary* dictionary, const KvString& key) {
+  eraseOwned(dictionary, dictionary->remove(key));
+}
+
 void KvDbDictionary::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
   Impl* impl = implOf<Impl>(this);

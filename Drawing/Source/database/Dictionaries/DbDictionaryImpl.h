@@ -29,6 +29,9 @@ public:
   void forgetIds() override { clear(); }
   bool isTreatElementsAsHard() const { return m_isHard; }
   void setTreatElementsAsHard(bool hard) { m_isHard = hard; }
+  // Removes the entry and erases its object, which is no longer referenced. An object of another owner stays: damaged
+  // files can list any object, even a table of the drawing.
+  static void eraseEntry(KvDbDictionary* dictionary, const KvString& key);
   static KvDbDictionaryIteratorPtr newIterator(const KvDbDictionary* dictionary, KvRx::DictIterType type,
                                                bool skipErased);
 
@@ -65,6 +68,7 @@ private:
   static void replace(KvDbDictionary* dictionary, size_t place, const KvDbObjectId& id);
   static void remove(KvDbDictionary* dictionary, KvInt64 place);
   static bool rename(KvDbDictionary* dictionary, const KvString& oldKey, const KvString& newKey);
+  static void eraseOwned(const KvDbDictionary* dictionary, const KvDbObjectId& former);
 
   std::vector<KvDbDictItem> m_items;
   mutable KvNameIndex<KvString::lessnocase> m_names;

@@ -7,6 +7,7 @@
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "KvMessages.h"
+#include "Objects/ObjectAudit.h"
 
 void KvDbObject::createExtensionDictionary() {
   assertReadEnabled();
@@ -17,9 +18,9 @@ KvDbDictionaryPtr KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) 
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->isDBRO()) throw KvError(eNoDatabase);
   const KvDbObjectId id = impl->extras().extDictionary;
-  if (!id.isErased()) return nullptr;
+  if (kvdbRefersTo(id, KvDbDictionary::desc())) return nullptr; // damaged files can have any object in its place
   const KvDbDatabasePtr kept(impl->database());
-  KvDbDictionaryPtr dictionary = id.openObject(KvDb::kForWrite, true);
+  KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject(KvDb::kForWrite, true));
   if (!dictionary.isNull()) {
     // the object has got another id since then
     if (dictionary->ownerId() != impl->m_id) dictionary->setOwnerId(impl->m_id);

@@ -10,14 +10,18 @@ KV_DB_DEFINE_OBJECT(KvDbXrecord, KvDbObject);
 
 // --- writing values
 
-KvResult KvDbXrecordImpl::toItems(const KvResBuf* chain, KvBinaryData& items) const {
+bool KvDbXrecordImpl::isValidCode(int code) {
   constexpr int kLastCode = 4999;
+  return code >= 1 && code <= kLastCode && KvDxfCode::_getType(code) != KvDxfCode::Unknown;
+}
+
+KvResult KvDbXrecordImpl::toItems(const KvResBuf* chain, KvBinaryData& items) const {
   KvResult result = eOk;
   const KvXDataIteratorPtr it = kvdbNewXDataIterator(&items, 0, 0, formOf(m_isAnsi), false);
   for (const KvResBuf* item = chain; item; item = item->next()) {
     const int code = item->restype();
     if (code == KvResBuf::kRtNone) continue;
-    if (code < 1 || code > kLastCode || KvDxfCode::_getType(code) == KvDxfCode::Unknown) {
+    if (!isValidCode(code)) {
       result = eBadTypedData;
       continue;
     }
@@ -134,7 +138,8 @@ KvDbXrecordPtr KvDbXrecord::open(KvDbObject* owner, const KvArray<KvString>& key
   const bool create = mode & KvDb::kForWrite;
   const KvDbDatabasePtr kept(create ? owner->database() : nullptr);
   const KvDbDictionaryPtr created = create ? KvDbObjectImpl::createExtensionDictionary(owner) : nullptr;
-  KvDbDictionaryPtr dictionary = KvDbDictionary::cast(owner->extensionDictionary().openObject());
+  const KvDbObjectId extension = owner->extensionDictionary();
+  KvDbDictionaryPtr dictionary = KvDbDictionary::cast(create ? extension.safeOpenObject() : extension.openObject());
   if (keys.isEmpty()) return nullptr;
   for (KvUInt32 i = 0; i + 1 < keys.length() && !dictionary.isNull(); ++i)
     dictionary = entryOf<KvDbDictionary>(dictionary, keys[i], KvDb::kForRead, create);

@@ -152,6 +152,13 @@ bool writeLongText(KvDbDxfFiler* filer, const KvResBuf* item, const KvDbObjectId
   return true;
 }
 
+// In a DXF file, such a group would end the xrecord and begin another object. DWG files can contain it.
+bool isMisplaced(KvDbDxfFiler* filer, const KvResBuf* item, const KvDbObjectId& owner) {
+  if (KvDbXrecordImpl::isValidCode(item->restype())) return false;
+  warn(filer, eBadTypedData, owner);
+  return true;
+}
+
 bool ownsNothing(KvDbDxfFiler* filer, const KvResBuf* item) {
   const KvDxfCode::Type type = KvDxfCode::_getType(item->restype());
   return (type == KvDxfCode::SoftOwnershipId || type == KvDxfCode::HardOwnershipId) &&
@@ -170,7 +177,8 @@ void KvDbXrecord::dxfOutFields(KvDbDxfFiler* filer) const {
   if (filer->dwgVersion() > KvDb::vAC14 && (mergeStyle() != KvDb::kDrcNotApplicable || isMistakable))
     filer->wrInt8(kMergeStyleCode, static_cast<KvInt8>(mergeStyle()));
   for (KvResBufPtr item = values; !item.isNull(); item = item->next())
-    if (!writeLongText(filer, item, objectId()) && !ownsNothing(filer, item)) filer->writeRb(item);
+    if (!isMisplaced(filer, item, objectId()) && !writeLongText(filer, item, objectId()) && !ownsNothing(filer, item))
+      filer->writeRb(item);
 }
 
 KvResult KvDbXrecord::dxfInFields(KvDbDxfFiler* filer) {

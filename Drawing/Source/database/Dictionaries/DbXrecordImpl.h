@@ -14,6 +14,7 @@ public:
   const KvBinaryData& items() const { return m_items; }
   bool isAnsi() const { return m_isAnsi; }
   KvXDataIteratorPtr newIterator() { return kvdbNewXDataIterator(&m_items, 0, 0, formOf(m_isAnsi), false); }
+  static bool isValidCode(int code); // false for a group code that is out of range or has no known type
   // `items` must be empty. Omits values that cannot be stored, and returns the error of the last one.
   KvResult toItems(const KvResBuf* chain, KvBinaryData& items) const;
   // Converts the texts to the other encoding. Returns eBadTypedData if a value is unreadable; `converted` then contains

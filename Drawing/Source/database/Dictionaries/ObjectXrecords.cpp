@@ -1,6 +1,6 @@
 #include "ObjectXrecords.h"
 
-#include "DbDictionary.h"
+#include "DbDictionaryImpl.h"
 #include "DbXrecDxfFiler.h"
 #include "ResBuf.h"
 
@@ -25,8 +25,7 @@ void kvdbSetXrecordItems(KvDbObject* owner, const KvString& key, std::initialize
 void kvdbRemoveRecord(KvDbObject* owner, const KvString& key) {
   const KvDbDictionaryPtr records = KvDbDictionary::cast(owner->extensionDictionary().openObject(KvDb::kForWrite));
   if (records.isNull() || !records->has(key)) return;
-  if (const KvDbObjectPtr record = records->remove(key).openObject(KvDb::kForWrite); !record.isNull())
-    (void)record->erase(); // it is no longer referenced
+  KvDbDictionaryImpl::eraseEntry(records, key);
   owner->releaseExtensionDictionary();
 }
 

@@ -1,5 +1,6 @@
 #include "RoundTripRecord.h"
 
+#include "DbClassList.h"
 #include "ObjectXrecords.h"
 #include "DbDxfFiler.h"
 
@@ -10,6 +11,13 @@ constexpr int kKeyCode = 102, kOwnedCode = 360;
 KvResBufPtr readableItems(const KvDbXrecord* record) { // the audit of the xrecord reports damage
   KvResult status = eOk;
   return record->rbChain(nullptr, &status);
+}
+
+// A proxy stands for an object of a class that is not registered.
+bool isOfClass(const KvDbObjectId& id, const KvString& className) {
+  const KvDbObjectPtr object = id.openObject();
+  return kvdbClassByName(className) ? !kvdbCastByClassName(object, className).isNull()
+                                    : !object.isNull() && object->isAProxy();
 }
 
 void setOwner(const KvDbObjectId& id, const KvDbObjectId& owner) {
@@ -50,7 +58,8 @@ void KvRoundTripWriter::idGroup(const KvString& name, int code, const KvDbObject
   if (!id.isErased()) group(name, code, id);
 }
 
-void KvRoundTripWriter::ownedGroup(const KvString& name, const KvDbObjectId& id) {
+void KvRoundTripWriter::ownedGroup(const KvString& name, const KvString& className, const KvDbObjectId& id) {
+  if (!isOfClass(id, className)) return;
   idGroup(name, kOwnedCode, id);
   m_owned.push_back(id);
 }
@@ -117,9 +126,13 @@ KvInt64 KvRoundTripReader::integer(const KvResBuf& item) {
   return KvDxfCode::_getType(item.restype()) == KvDxfCode::Bool ? item.getBool() : item.getInt64();
 }
 
-bool KvRoundTripReader::ownedGroup(const KvString& name, KvDbObjectId& id, const KvDbObjectId& owner) {
+bool KvRoundTripReader::ownedGroup(const KvString& name, const KvString& className, KvDbObjectId& id,
+                                   const KvDbObjectId& owner) {
   if (!group(name, kOwnedCode, id)) return false;
-  setOwner(id, owner.isNull() ? m_pOwner->objectId() : owner);
+  if (isOfClass(id, className))
+    setOwner(id, owner.isNull() ? m_pOwner->objectId() : owner);
+  else
+    id.setNull();
   return true;
 }
 

@@ -40,8 +40,9 @@ public:
 
   template<class T> void group(const KvString& name, int code, const T& content) { key(name).value(code, content); }
   void idGroup(const KvString& name, int code, const KvDbObjectId& id); // writes nothing if the id is null or erased
-  // The same with code 360; the record becomes the owner of the object.
-  void ownedGroup(const KvString& name, const KvDbObjectId& id);
+  // The same with code 360; the record becomes the owner of the object. Writes nothing for an object of another class:
+  // damaged files can have one that the drawing needs where it is.
+  void ownedGroup(const KvString& name, const KvString& className, const KvDbObjectId& id);
 
   // Stores the groups after or before those in the record. Without groups, no record is created.
   void append();
@@ -78,8 +79,10 @@ public:
   void skipGroup();               // marks the remaining values as read
 
   template<class T> bool group(const KvString& name, int code, T& content) { return key(name) && value(code, content); }
-  // Also restores the owner of the object: `owner` or, if that is null, the object that has the record.
-  bool ownedGroup(const KvString& name, KvDbObjectId& id, const KvDbObjectId& owner = KvDbObjectId());
+  // Also restores the owner of the object: `owner` or, if that is null, the object that has the record. Reads null for
+  // an object of another class.
+  bool ownedGroup(const KvString& name, const KvString& className, KvDbObjectId& id,
+                  const KvDbObjectId& owner = KvDbObjectId());
 
   // Erases the record if it is empty, and then the extension dictionary if that is empty.
   void finish();

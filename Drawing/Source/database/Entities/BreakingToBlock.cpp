@@ -40,6 +40,8 @@ KvDbObjectPtr KvDbEntityImpl::BreakToBlock(KvDbEntityPtr entity, KvDb::DwgVersio
   KvArray<KvRxObjectPtr> pieces;
   const KvResult failed =
       version <= KvDb::vAC12 ? kvdbEntitiesModule().explodeForR12(entity, pieces) : entity->explodeGeometry(pieces);
+  for (KvUInt32 i = pieces.size(); i-- > 0;)
+    if (pieces[i].isNull()) pieces.removeAt(i); // see explodeForR12
   if (failed != eOk || pieces.isEmpty()) return nullptr;
 
   const bool isResident = KvDbSystemInternals::getImpl(entity)->isDBRO();

@@ -2,6 +2,7 @@
 #include "Annotation/DbObjectContextDataManager.h"
 #include "Database/DbDatabaseState.h"
 #include "DbEntityImpl.h"
+#include "Entities/EntityChecks.h"
 #include "DbHostAppServices.h"
 #include "DbLayerTableRecord.h"
 #include "Gi/KvGiMapper.h"
@@ -21,6 +22,11 @@ KV_DB_DEFINE_OBJECT(KvDbEntity, KvDbObject);
 
 KvDbEntityImpl::KvDbEntityImpl() = default;
 KvDbEntityImpl::~KvDbEntityImpl() { delete m_pRare.load(std::memory_order_relaxed); }
+
+KvDbEntityImpl* kvdbEntityImplOf(const KvDbObject* object) {
+  KvDbObjectImpl* const impl = object ? KvDbSystemInternals::getImpl(object) : nullptr;
+  return impl && impl->isEntity() ? static_cast<Impl*>(impl) : nullptr;
+}
 
 const Impl::Rare Impl::kNoRareData{};
 Impl::Rare::~Rare() = default;

@@ -3,6 +3,7 @@
 #include "Database/DbDatabaseState.h"
 #include "DbDwgFiler.h"
 #include "DbEntityImpl.h"
+#include "Entities/EntityChecks.h"
 #include "DbFilerController.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
@@ -331,14 +332,14 @@ KvResult KvDbEntity::dwgInFields(KvDbDwgFiler* filer) {
 // --- plain entities: only the ids, in the same order and with the same reference types as in the complete data
 
 bool KvDbEntityImpl::isPlain(const KvDbObject* object) {
-  if (!KvDbSystemInternals::getImpl(object)->isEntity()) return false;
-  const Impl* impl = implOf<Impl>(object);
-  return impl->isExactlyThisClass(*static_cast<const KvDbEntity*>(object)) && impl->isDBRO() &&
+  const Impl* impl = kvdbEntityImplOf(object);
+  return impl && impl->isExactlyThisClass(*static_cast<const KvDbEntity*>(object)) && impl->isDBRO() &&
          impl->hasOnlyCommonData() && !impl->hasRefs();
 }
 
 void KvDbEntityImpl::dwgOutCommonIds(const KvDbObject* entity, KvDbDwgFiler* filer) {
-  const Impl* impl = reading<Impl>(entity);
+  entity->assertReadEnabled();
+  const Impl* impl = kvdbEntityImplOf(entity);
   filer->filerType() == KvDbFiler::kWblockCloneFiler ? filer->wrHardPointerId(impl->ownerId())
                                                      : filer->wrSoftPointerId(impl->ownerId());
   for (const KvDbObjectId& id : {impl->layerId(), impl->linetypeId(), impl->m_plotStyleId, impl->m_materialId})
@@ -346,7 +347,8 @@ void KvDbEntityImpl::dwgOutCommonIds(const KvDbObject* entity, KvDbDwgFiler* fil
 }
 
 void KvDbEntityImpl::dwgInCommonIds(KvDbObject* entity, KvDbDwgFiler* filer) {
-  Impl* impl = writing<Impl>(entity);
+  entity->assertWriteEnabled();
+  Impl* impl = kvdbEntityImplOf(entity);
   impl->dropCaches();
   impl->setOwnerId(filer->filerType() == KvDbFiler::kWblockCloneFiler ? filer->rdHardPointerId()
                                                                       : filer->rdSoftPointerId());

@@ -15,7 +15,7 @@
 #include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
 #include "KvRxDynamicLinker.h"
-#include "Tables/DbSymbolTableRecordImpl.h"
+#include "Layers/DbLayerTableRecordImpl.h"
 #include "DbBlockTableRecord.h"
 
 using Impl = KvDbEntityImpl;

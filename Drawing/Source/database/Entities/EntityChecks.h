@@ -8,7 +8,12 @@ class KvCmColor;
 class KvDbAuditInfo;
 class KvDbBaseHostAppServices;
 class KvDbFiler;
+class KvDbEntityImpl;
+class KvDbObject;
 class KvObjectAudit;
+
+// The implementation object of an entity; null for any other object, and for null.
+KvDbEntityImpl* kvdbEntityImplOf(const KvDbObject* object);
 
 // Returns the normal with length 1, or the Z axis if it has no direction. If the normal was invalid, this is reported
 // for the object `id`, if any: to the audit or, if that is null, as a warning to the application.

@@ -156,12 +156,15 @@ void KvDbDatabaseImpl::auditDefaultSymbolTables(KvDbAuditInfo* audit, bool fix) 
       checkDefaultTable(drawing, audit, fixes, slot);
   // A table that refuses to be opened is passed over.
   const auto isOpen = [](const KvDbObjectId& table) { return !table.openObject().isNull(); };
-  if (isOpen(regAppTableId())) implOf<KvDbRegAppTableImpl>(regAppTableId().safeOpenObject())->auditAcadRegApp(audit);
+  if (isOpen(regAppTableId()))
+    implOf<KvDbRegAppTableImpl>(KvDbRegAppTablePtr(regAppTableId().safeOpenObject()))->auditAcadRegApp(audit);
   if (isOpen(linetypeTableId()))
-    implOf<KvDbLinetypeTableImpl>(linetypeTableId().safeOpenObject())->auditStandardLinetypes(audit);
+    implOf<KvDbLinetypeTableImpl>(KvDbLinetypeTablePtr(linetypeTableId().safeOpenObject()))
+        ->auditStandardLinetypes(audit);
   if (isOpen(styleTableId()))
-    implOf<KvDbTextStyleTableImpl>(styleTableId().safeOpenObject())->auditStandardStyle(audit);
-  if (isOpen(layerTableId())) implOf<KvDbLayerTableImpl>(layerTableId().safeOpenObject())->auditLayerZero(audit);
+    implOf<KvDbTextStyleTableImpl>(KvDbTextStyleTablePtr(styleTableId().safeOpenObject()))->auditStandardStyle(audit);
+  if (isOpen(layerTableId()))
+    implOf<KvDbLayerTableImpl>(KvDbLayerTablePtr(layerTableId().safeOpenObject()))->auditLayerZero(audit);
   if (hasModuleStyles(drawing) && isOpen(dimStyleTableId())) auditDimStyle(drawing, audit);
   if (isOpen(viewportTableId())) auditActiveViewport(drawing, audit);
   if (completesDrawing(drawing, audit, fixes)) pointAtStandardRecords(drawing);

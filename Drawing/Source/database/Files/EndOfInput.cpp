@@ -4,6 +4,7 @@
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
+#include "Objects/ObjectAudit.h"
 #include "Paging/DbPager.h"
 #include "Tables/DbDrawingTables.h"
 #include <optional>
@@ -22,6 +23,8 @@ bool KvDbDatabase::isPartiallyOpened() const {
 namespace {
 
 void completeBlocks(KvDbBlockTable* table, KvDb::DwgVersion version, KvDbAuditInfo* audit) {
+  for (const KvDbObjectId& id : implOf<KvDbBlockTableImpl>(table)->items()) // the iterator passes over other objects
+    if (!audit && !id.isErased() && !kvdbRefersTo(id, KvDbBlockTableRecord::desc())) throw KvError(eUnknownObjectType);
   for (const KvDbObjectId& id : table->ids()) {
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
     if (block.isNull() && !audit) throw KvError(eUnknownObjectType);

@@ -253,7 +253,7 @@ KvDbSpatialFilterPtr KvDbSpatialFilter::getFilter(const KvDbObject* reference, K
 void KvDbSpatialFilter::subClose() {
   KvDbFilter::subClose();
   const Impl* impl = implOf<Impl>(this);
-  if (!impl->isModified() || !impl->database()) return;
+  if (!impl->isModified() || !impl->database() || impl->isKvDbObjectIdsInFlux()) return;
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(impl->database());
   if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isUndoingConversion()) return;
   if (const KvDbBlockReferencePtr reference = impl->findReference(); !reference.isNull())

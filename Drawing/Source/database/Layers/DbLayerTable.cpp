@@ -55,7 +55,8 @@ bool KvDbLayerTableRecord::isInUse() const { return reading<Impl>(this)->m_isInU
 
 void KvDbLayerTable::generateUsageData() {
   const auto mark = [](const KvDbObjectIdArray& layers, bool isInUse) {
-    for (const KvDbObjectId& id : layers) implOf<KvDbLayerTableRecordImpl>(id.safeOpenObject())->m_isInUse = isInUse;
+    for (const KvDbObjectId& id : layers)
+      implOf<KvDbLayerTableRecordImpl>(KvDbLayerTableRecordPtr(id.safeOpenObject()))->m_isInUse = isInUse;
   };
   KvDbObjectIdArray layers;
   for (const KvDbSymbolTableIteratorPtr each = newIterator(); !each->done(); each->step())

@@ -161,7 +161,7 @@ void reconcileWithVariables(KvDbDatabase* database, KvDbLayout* sheet) {
   KvLayoutValues own = *reading<KvDbLayoutImpl>(sheet);
   if (differingPaperVariables(database, own).empty()) return;
   if (!database->getTILEMODE()) own.m_psLtScale = database->getPSLTSCALE();
-  const KvDbObjectPtr writable = sheet->objectId().safeOpenObject(KvDb::kForWrite, true);
+  const KvDbLayoutPtr writable = sheet->objectId().safeOpenObject(KvDb::kForWrite, true);
   writing<KvDbLayoutImpl>(writable)->m_psLtScale = own.m_psLtScale;
   const KvDbDerivedWrite derived(database);
   setPaperVariables(database, own);

@@ -61,11 +61,10 @@ void KvDbLayoutImpl::buildListsFromDXF() {
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_PaperSpaceId.openObject());
   if (block.isNull() || isModelLayout()) return;
   std::vector<const KvDbViewportImpl*> viewports;
-  std::vector<KvDbEntityPtr> keptOpen;
-  for (const KvDbEntityPtr entity : block->entities()) {
-    if (entity.isNull() || !entity->isKindOf(KvDbViewport::desc())) continue;
-    viewports.push_back(implOf<KvDbViewportImpl>(keptOpen.emplace_back(entity)));
-  }
+  std::vector<KvDbViewportPtr> keptOpen;
+  for (const KvDbEntityPtr entity : block->entities())
+    if (const KvDbViewportPtr viewport = KvDbViewport::cast(entity); !viewport.isNull())
+      viewports.push_back(implOf<KvDbViewportImpl>(keptOpen.emplace_back(viewport)));
   if (viewports.empty()) return;
   const auto sortedBy = [&](auto key) {
     std::stable_sort(viewports.begin(), viewports.end(), [&](auto* a, auto* b) { return key(*a) < key(*b); });

@@ -147,7 +147,16 @@ KvResult KvDbObject::subOpen(KvDb::OpenMode) { return eOk; } // defined here so 
   if (m_pStub && mode == KvDb::kForRead && result.isNull() && KvDbObjectImpl::canOpenDirectly()) [[likely]]
     if (KvDbObject* object = plainObjectOf(*this)) [[likely]]
       return KvDbObjectImpl::openForRead(object, result);
-  return openSpecial(result, mode, openErased);
+  try {
+    return openSpecial(result, mode, openErased);
+  } catch (const KvError& error) {
+    // The record in the file of a partially opened drawing may be damaged. A load that needs the object must fail, and
+    // what an application throws is passed on.
+    const KvDbDatabaseState* database = KvDbDatabaseState::getImpl(originalDatabase());
+    if (!forwardedForOpening().objectLeftOnDisk() || !database || database->isDatabaseLoading()) throw;
+    result = nullptr;
+    return error.code();
+  }
 }
 
 [[gnu::noinline]] KvResult KvDbObjectId::openSpecial(KvDbObjectPtr& result, KvDb::OpenMode mode,
@@ -189,7 +198,7 @@ KvResult KvDbObjectId::openOwnObject(KvDbObjectPtr& result, KvDb::OpenMode mode,
 
 KvDbObjectPtr KvDbObjectId::safeOpenObject(KvDb::OpenMode mode, bool openErased) const {
   KvDbObjectPtr object;
-  if (const KvResult failed = openObject(object, mode, openErased); failed != eOk)
+  if (const KvResult failed = openSpecial(object, mode, openErased); failed != eOk)
     throw KvError_WithId(failed, m_pStub, KvString());
   return object;
 }

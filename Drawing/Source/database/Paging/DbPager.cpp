@@ -14,8 +14,8 @@ namespace {
 using MemoryStream = KvStaticRxObject<KvMemoryStreamImpl<KvMemoryStream>>;
 
 bool isLoadedXref(const KvDbObject* object) {
-  return object->isKindOf(KvDbBlockTableRecord::desc()) &&
-         !implOf<KvDbBlockTableRecordImpl>(object)->m_pXrefDatabase.isNull();
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object);
+  return !block.isNull() && !implOf<KvDbBlockTableRecordImpl>(block)->m_pXrefDatabase.isNull();
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 #include "Gs/KvGsCache.h"
 #include "Viewports/DbViewportImpl.h"
 #include "Views/DbViewportTableRecordImpl.h"
+#include "Entities/EntityChecks.h"
 
 namespace {
 
@@ -15,14 +16,15 @@ template<class T> struct Pooled final : KvRxObjectImpl<T> { // from a pool, beca
 };
 
 KvGsView** graphicsViewOf(KvDbObject* object) { // null for objects that are no viewports
-  if (object->isKindOf(KvDbViewport::desc())) return &implOf<KvDbViewportImpl>(object)->m_gsView;
-  if (object->isKindOf(KvDbViewportTableRecord::desc())) return &implOf<KvDbViewportTableRecordImpl>(object)->m_pGsView;
-  return nullptr;
+  if (const auto onSheet = KvDbViewport::cast(object); !onSheet.isNull())
+    return &implOf<KvDbViewportImpl>(onSheet)->m_gsView;
+  const KvDbViewportTableRecordPtr tile = KvDbViewportTableRecord::cast(object);
+  return tile.isNull() ? nullptr : &implOf<KvDbViewportTableRecordImpl>(tile)->m_pGsView;
 }
 
 KvEntityStub neighboursOf(const KvDbObject* object) {
-  return KvDbSystemInternals::getImpl(object)->isEntity() ? implOf<KvDbEntityImpl>(object)->entityStub()
-                                                          : KvEntityStub();
+  const KvDbEntityImpl* impl = kvdbEntityImplOf(object);
+  return impl ? impl->entityStub() : KvEntityStub();
 }
 
 // If the file has been closed, the loader that has kept a copy is the filer controller while this object exists.
@@ -92,7 +94,7 @@ KvDbObjectPtr KvObjUnloadResolverEx::load(KvDbFilerController& controller) const
   KvDbObjectPtr object = KvObjUnloadResolver::load(controller);
   if (object.isNull()) return object;
   if (KvGsView** view = graphicsViewOf(object)) *view = m_pGsView;
-  if (!m_neighbours.isEmpty()) implOf<KvDbEntityImpl>(object)->attachEntityStub(m_neighbours);
+  if (!m_neighbours.isEmpty()) kvdbEntityImplOf(object)->attachEntityStub(m_neighbours);
   return object;
 }
 

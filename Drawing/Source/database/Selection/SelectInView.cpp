@@ -1,4 +1,5 @@
 // Selecting what a user picks in a viewport.
+#include "Blocks/NestedBlocks.h"
 #include "DbAbstractViewportData.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
@@ -167,7 +168,11 @@ KvDbSelectionSetPtr KvDbSelectionSet::select(const KvDbObjectId& viewportId, int
   KvDbDatabase* const database = viewport->database();
   KvGsView* view = KvDbAbstractViewportDataPtr(viewport)->gsView(viewport);
   std::optional<KvMemoryGsView> inMemory;
-  if (!view || viewport->isModified()) view = inMemory.emplace(database, viewport).view();
+  std::optional<KvBlockMeasuring> limit; // a window has drawn the blocks anyway, and the application can stop that
+  if (!view || viewport->isModified()) {
+    view = inMemory.emplace(database, viewport).view();
+    limit.emplace(nullptr);
+  }
 
   const Points picked(points, points + std::max(numPoints, 0));
   if (mode == KvDbVisualSelection::kBox && picked.size() != 2) throw KvError(eInvalidInput);

@@ -7,6 +7,7 @@
 #include "DbLinetypeTableImpl.h"
 #include "DbSymUtl.h"
 #include "Tables/DbDrawingTables.h"
+#include "Tables/DbSymbolTableRecordImpl.h"
 #include "Tables/StandardRecordAudit.h"
 
 using Impl = KvDbLinetypeTableImpl;
@@ -101,12 +102,16 @@ void KvDbLinetypeTableImpl::auditSpecialLinetypes(KvStandardRecordAudit& audit) 
   constexpr KvMessage kWrongName[] = {msgByBlockLinetypeName, msgByLayerLinetypeName},
                       kMissing[] = {msgByBlockLinetypeMissing, msgByLayerLinetypeMissing};
   std::vector<KvObjectAudit::Fault> faults;
-  KvDbObjectId found[kNotSpecial], displaced[kNotSpecial];
+  KvDbObjectId found[kNotSpecial], displaced[kNotSpecial], nameless[kNotSpecial];
   for (const Special place : kSpecials) {
     const KvDbLinetypeTableRecordPtr record = KvDbLinetypeTableRecord::cast(special(place).openObject());
     const bool isRefused = record.isNull() && kvdbRefersTo(special(place), KvDbLinetypeTableRecord::desc());
-    const Special which = isRefused ? place : record.isNull() ? kNotSpecial : specialNamed(record->getName());
-    if (!record.isNull() && which != place)
+    const bool isNameless = !record.isNull() && record->getName().isEmpty(); // then it keeps its place
+    const Special which = isRefused || isNameless ? place
+                          : record.isNull()       ? kNotSpecial
+                                                  : specialNamed(record->getName());
+    if (isNameless) nameless[place] = record->objectId();
+    if (!record.isNull() && (which != place || isNameless))
       faults.push_back({audit.text(kWrongName[place], record->getName()), kSpecialNames[place], kSpecialNames[place]});
     if (which == kNotSpecial)
       displaced[place] = record.isNull() ? KvDbObjectId() : record->objectId();
@@ -127,6 +132,9 @@ void KvDbLinetypeTableImpl::auditSpecialLinetypes(KvStandardRecordAudit& audit) 
       if (!listed[which].isNull()) removeId(audit.table(), listed[which]);
       special(which) = listed[which].isNull() ? found[which] : listed[which];
     }
+    for (const Special which : kSpecials)
+      if (const KvDbLinetypeTableRecordPtr record = nameless[which].openObject(KvDb::kForWrite); !record.isNull())
+        writing<KvDbSymbolTableRecordImpl>(KvDbSymbolTableRecordPtr(record))->setKeyName(kSpecialNames[which]);
     KvDbDrawingTables::of(database()).forgetStandardRecords();
     for (const Special which : kSpecials)
       if (special(which).isNull()) addLinetype(audit.table(), kSpecialNames[which], KvString());
@@ -178,7 +186,6 @@ void KvDbLinetypeTable::dxfOut(KvDbDxfFiler* filer) const {
   if (!filer->isFile()) return;
   for (const KvDbSymbolTableRecordPtr record : records()) {
     if (record.isNull() || record->database() != database()) continue;
-    if (!implOf<Impl>(this)->isValidRecordClass(record->isA())) continue; // the file is damaged
     if (filer->dwgVersion() > KvDb::vAC12 || Impl::specialNamed(record->getName()) == Impl::kNotSpecial)
       record->dxfOut(filer);
   }

@@ -18,6 +18,10 @@ public:
   KvDbHardOwnershipId& special(Special which) { return m_special[which]; }
   const KvDbHardOwnershipId& special(Special which) const { return m_special[which]; }
   std::span<const KvDbHardOwnershipId> leadingRecords() const override { return m_special; }
+  void clearLeadingRecord(const KvDbObjectId& id) override {
+    for (KvDbHardOwnershipId& special : m_special)
+      if (special == id) special.setNull();
+  }
   KvDbObjectId getByIndex(long index) const override;
   KvString getNameByIndex(long index) const override;
   long getIndexById(const KvDbObjectId& id) const override;

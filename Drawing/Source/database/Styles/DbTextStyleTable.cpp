@@ -19,7 +19,8 @@ bool isShapeFile(const KvDbSymbolTableRecord* record) {
 }
 
 KvDbObjectId textStyleNamedAs(const KvDbSymbolTableRecord* shapeFile, const KvDbObjectId& table) {
-  return reading<KvDbTextStyleTableRecordImpl>(shapeFile)->findNameConflict(shapeFile->getName(), true, table);
+  const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::cast(shapeFile);
+  return reading<KvDbTextStyleTableRecordImpl>(style)->findNameConflict(style->getName(), true, table);
 }
 } // namespace
 

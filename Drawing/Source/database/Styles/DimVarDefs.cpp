@@ -100,8 +100,8 @@ KvResBufPtr acadDataOf(const KvDbObject* object) {
 }
 
 KvResBufPtr getStyleDimVar(const KvDbObjectId& styleId, int code, const KvDbDatabase* database) {
-  KvDbObjectPtr style = styleId.openObject();
-  if (style.isNull() || !style->isKindOf(KvDbDimStyleTableRecord::desc())) {
+  KvDbDimStyleTableRecordPtr style = KvDbDimStyleTableRecord::cast(styleId.openObject());
+  if (style.isNull()) {
     if (!database) return nullptr;
     style = database->getDimStyleStandardId().safeOpenObject();
   }

@@ -123,7 +123,7 @@ bool KvDbDatabase::newRegApp(const KvString& name) {
 bool KvDbDrawingTables::addRegApp(const KvString& name) {
   if (!KvDbSymUtil::getRegAppId(name, drawing()).isNull()) return false;
   const KvDbDatabasePtr kept(drawing());
-  const KvDbRegAppTableRecordPtr record = KvDbRegAppTableRecord::createObject();
+  const KvDbSymbolTableRecordPtr record = KvDbRegAppTableRecord::createObject();
   implOf<KvDbSymbolTableRecordImpl>(record)->setKeyName(name);
   KvDbSymbolTablePtr(KvDbObjectId(m_regAppTableId).safeOpenObject(KvDb::kForWrite))->add(record);
   return true;

@@ -83,8 +83,7 @@ void KvDbSymbolTable::dxfOut(KvDbDxfFiler* filer) const {
   if (!filer->isFile()) return;
   for (const KvDbObjectId& id : ids()) {
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
-    if (record.isNull() || record->database() != database()) continue;
-    if (implOf<Impl>(this)->isValidRecordClass(record->isA())) record->dxfOut(filer); // else the file is damaged
+    if (!record.isNull() && record->database() == database()) record->dxfOut(filer);
   }
   filer->wrString(0, L"ENDTAB");
 }

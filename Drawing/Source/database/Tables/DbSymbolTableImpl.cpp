@@ -19,6 +19,19 @@ bool KvDbSymbolTableImpl::isValidRecordClass(const KvRxClass* cls) const {
   return cls && cls->isDerivedFrom(KvDbSymbolTableRecord::desc());
 }
 
+bool KvDbSymbolTableImpl::isLiveRecord(KvDbObjectId id) const {
+  if (id.objectLeftOnDisk()) id.openObject(); // only then it is known whether the record is erased
+  if (id.isErased()) return false;
+  id.convertToRedirectedId(); // the record of an xref may belong to the xref's drawing
+  return id.isErased() || isValidRecordClass(id.objectClass());
+}
+
+// Empty for an object that does not belong in the table, so that it is not found.
+KvString KvDbSymbolTableImpl::nameOf(const KvDbObjectId& id) const {
+  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject(KvDb::kForRead, true));
+  return record.isNull() || !isValidRecordClass(record->isA()) ? KvString() : record->getName();
+}
+
 // --- positions
 
 KvDbObjectId KvDbSymbolTableImpl::getByIndex(long index) const {
@@ -32,7 +45,7 @@ long KvDbSymbolTableImpl::getIndexById(const KvDbObjectId& id) const {
   if (id.isNull()) return -1;
   constexpr size_t kQuickerToWalk = 200;
   if (m_items.size() > kQuickerToWalk && m_sorted && id.originalDatabase() == database() && !id->flags(kResolverMask))
-    if (const long position = positionOf(KvDbSymUtil::getSymbolName(id), id); position >= 0) return position;
+    if (const long position = positionOf(nameOf(id), id); position >= 0) return position;
   const auto isSameStub = [&](const KvDbObjectId& item) {
     return static_cast<KvDbStub*>(item) == static_cast<KvDbStub*>(id);
   };
@@ -53,7 +66,7 @@ void KvDbSymbolTableImpl::sort() const {
   std::vector<KvNameIndex<KvString::lessnocase>::Entry> entries;
   entries.reserve(m_items.size());
   for (size_t i = 0; i < m_items.size(); ++i)
-    if (!m_items[i].isNull()) entries.push_back({KvDbSymUtil::getSymbolName(m_items[i]), static_cast<KvUInt32>(i)});
+    if (!m_items[i].isNull()) entries.push_back({nameOf(m_items[i]), static_cast<KvUInt32>(i)});
   m_firstLivePosition.clear();
   m_names.assign(std::move(entries));
   m_sorted = true;
@@ -84,7 +97,7 @@ void KvDbSymbolTableImpl::recordUnerased(const KvString& name, const KvDbObjectI
 
 bool KvDbSymbolTableImpl::recordRestored(const KvDbObjectId& id) {
   sort();
-  const KvString name = KvDbSymUtil::getSymbolName(id), none;
+  const KvString name = nameOf(id), none;
   if (positionOf(name, id) >= 0) return true;
   const long position = positionOf(none, id); // as it was missing
   if (position >= 0) moveName(static_cast<KvUInt32>(position), none, name);
@@ -138,7 +151,7 @@ void KvDbSymbolTableImpl::nameRestored(const KvString& oldName, const KvString& 
     moveName(static_cast<KvUInt32>(position), oldName, newName);
 }
 
-static KvString nameOf(const KvDbObject* object) {
+static KvString recordName(const KvDbObject* object) {
   const auto* record = dynamic_cast<const KvDbSymbolTableRecord*>(object);
   return record ? implOf<KvDbSymbolTableRecordImpl>(record)->getName() : KvString();
 }
@@ -146,7 +159,7 @@ static KvString nameOf(const KvDbObject* object) {
 void KvDbSymbolTableImpl::idTakenOver(const KvDbObjectId& record, const KvDbObject* former,
                                       const KvDbObject* successor) {
   if (KvDbSymbolTableImpl* table = inMemory(record->ownerId()))
-    table->nameRestored(nameOf(former), nameOf(successor), record);
+    table->nameRestored(recordName(former), recordName(successor), record);
 }
 
 // --- adding records. Undo removes the last record, or adds it again, so the whole list need not be stored for each
@@ -222,7 +235,7 @@ void KvDbSymbolTableImpl::append(KvDbSymbolTable* table, const KvDbObjectId& id)
   const bool sorted = m_sorted.exchange(false);
   m_items.push_back(id);
   if (sorted) {
-    const KvString name = KvDbSymUtil::getSymbolName(id);
+    const KvString name = nameOf(id);
     m_names.insert(name, position);
     if (position < firstLivePosition(name)) m_firstLivePosition.erase(name);
   }
@@ -239,7 +252,7 @@ void KvDbSymbolTableImpl::removeRecord(KvDbSymbolTable* table, const KvDbObjectI
 }
 
 void KvDbSymbolTableImpl::clearItem(size_t position) {
-  const KvString name = KvDbSymUtil::getSymbolName(m_items[position]);
+  const KvString name = nameOf(m_items[position]);
   const bool sorted = m_sorted.exchange(false);
   m_items[position].setNull();
   m_sorted = sorted && m_names.remove(name, static_cast<KvUInt32>(position));

@@ -19,6 +19,8 @@ public:
   // --- properties of the table class
   virtual KvString dxfTableName() const { return L"SYMBOL_TABLE_RECORD"; }
   virtual bool isValidRecordClass(const KvRxClass* cls) const;
+  // False for an erased record, and for an object that does not belong here: damaged files can list any object.
+  bool isLiveRecord(KvDbObjectId id) const;
   virtual bool needNameUnicity(const KvDbSymbolTableRecord*) const { return true; } // whether the name must be unique
   // Returns the id that a file contains for this record in the list of records; null if the record is not saved.
   KvDbObjectId idForFile(const KvDbObjectId& id) const;
@@ -26,6 +28,7 @@ public:
   // --- positions. A record keeps its position while the table is in memory. A removed record leaves a null id.
   const std::vector<KvDbObjectId>& items() const { return m_items; }
   virtual std::span<const KvDbHardOwnershipId> leadingRecords() const { return {}; } // precede the items when iterating
+  virtual void clearLeadingRecord(const KvDbObjectId&) {} // makes the id of such a record null
   // Both throw KvError_InvalidIndex if there is no such position.
   virtual KvDbObjectId getByIndex(long index) const;
   virtual KvString getNameByIndex(long index) const;
@@ -83,6 +86,7 @@ protected:
 
 private:
   enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoRemoved = 1 };
+  KvString nameOf(const KvDbObjectId& id) const;
   void sort() const;
   long findRecord(const KvString& name, bool getErasedRecord) const;
   long positionOf(const KvString& name, const KvDbObjectId& id) const;

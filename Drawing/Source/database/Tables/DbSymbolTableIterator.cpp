@@ -39,13 +39,11 @@ bool KvDbSymbolTableIterator::step(bool forward, bool skipDeleted) {
   return !done();
 }
 
+// Also passes over what does not belong in the table: damaged files can list any object there.
 void KvDbSymbolTableIterator::skipErased(int direction) {
   if (!m_skipsErased) return;
-  for (; m_position >= 0 && !done(); m_position += direction) {
-    const KvDbObjectId id = getRecordId();
-    if (id.objectLeftOnDisk()) id.openObject(); // only then it is known whether the record is erased
-    if (!id.isErased()) return;
-  }
+  while (m_position >= 0 && !done() && !implOf<KvDbSymbolTableImpl>(m_pTable)->isLiveRecord(getRecordId()))
+    m_position += direction;
 }
 
 bool KvDbSymbolTableIterator::seek(const KvDbSymbolTableRecord* record) { return seek(record->objectId()); }
@@ -71,7 +69,7 @@ KvDbObjectId KvDbSymbolTableIterator::getRecordId() const {
 }
 
 KvDbSymbolTableRecordPtr KvDbSymbolTableIterator::getRecord(KvDb::OpenMode mode, bool openErasedRecord) const {
-  return getRecordId().openObject(mode, openErasedRecord);
+  return KvDbSymbolTableRecord::cast(getRecordId().openObject(mode, openErasedRecord));
 }
 
 // --- functions of the table

@@ -5,6 +5,8 @@
 
 #include "DbDatabase.h"
 #include "DbDrawingTables.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "Dictionaries/RoundTripRecord.h"
@@ -81,6 +83,8 @@ bool KvDbSymbolTableRecordImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) 
 
 void KvDbSymbolTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectImpl::decomposeForSave(object, type, version);
+  if (type != KvDb::kDwg && isDBRO() && getName().isEmpty() && needsName()) // from a damaged file
+    setKeyName(kvDbGenerateName(objectId(), database()->appServices()));
   if (version > KvDb::vAC14 || !isDBRO()) return;
   const auto* record = static_cast<const KvDbSymbolTableRecord*>(object);
   const KvCodePageId codePage = database()->getDWGCODEPAGE();

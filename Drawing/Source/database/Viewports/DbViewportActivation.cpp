@@ -63,7 +63,7 @@ void KvDbViewportImpl::updatePaperSpaceFromViewport(KvDbViewport* overall) {
   if (isOverallVport(overall)) correctOverallView(overall);
   const KvUCSInfo ucs = reading<KvDbViewportImpl>(overall)->ucs();
   if (overall->isUcsSavedWithViewport() && ucs.makeCurrent(overall->database(), KvUcsSpace::kPaper))
-    writing<KvDbLayoutImpl>(getLayoutId(overall).safeOpenObject(KvDb::kForWrite))->ucs() = ucs;
+    writing<KvDbLayoutImpl>(KvDbLayoutPtr(getLayoutId(overall).safeOpenObject(KvDb::kForWrite)))->ucs() = ucs;
   ensureSun(overall);
 }
 

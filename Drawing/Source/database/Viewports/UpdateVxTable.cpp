@@ -53,7 +53,8 @@ KvDbObjectId fillVxTable(const KvDbObjectId& table, const KvDbLayout* layout) {
     const KvDbViewportPtr viewport = id.safeOpenObject();
     const KvDbVXTableRecordPtr record = recordOf[id] = records.next(id == viewports[0] ? L"1" : L"", viewport);
     if (record->objectId() != KvDbObjectId(reading<KvDbViewportImpl>(viewport)->m_vxRecordId))
-      writing<KvDbViewportImpl>(KvDbEntityImpl::openDespiteLock(id))->m_vxRecordId = record->objectId();
+      writing<KvDbViewportImpl>(KvDbViewportPtr(KvDbEntityImpl::openDespiteLock(id)))->m_vxRecordId =
+          record->objectId();
   }
   records.eraseUnused();
 

@@ -158,7 +158,7 @@ KvResult View::setAnnotationScale(const KvDbAnnotationScale* scale) {
 void View::subClose() {
   KvDbAbstractViewTableRecord::subClose();
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
-  if (!isNewObject() && !isModified()) return;
+  if ((!isNewObject() && !isModified()) || isKvDbObjectIdsInFlux()) return;
   if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isUndoingConversion() ||
       state->isDatabaseDestroying())
     return;

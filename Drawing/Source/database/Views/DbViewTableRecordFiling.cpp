@@ -5,6 +5,7 @@
 #include "DbViewTableRecordImpl.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "Filers/DwgFields.h"
+#include "SceneClasses.h"
 #include "Host/HostReports.h"
 #include "KvMessages.h"
 
@@ -147,7 +148,7 @@ void ViewImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::D
   out.idGroup(L"LIVESECTIONID", 330, m_liveSectionId);
   out.idGroup(L"BACKGROUND", 330, m_backgroundId);
   out.idGroup(L"VISUALSTYLE", 340, m_visualStyleId);
-  out.ownedGroup(L"SUNID", m_sunId);
+  out.ownedGroup(L"SUNID", kSunClassName, m_sunId);
   if (version <= KvDb::vAC14) {
     roundTripOutAxes(out.key(L"UCS").value(72, m_ucsFlag));
     if (!m_baseUcsId.isNull()) out.value(340, KvDbObjectId(m_baseUcsId));
@@ -173,7 +174,7 @@ void ViewImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::Dwg
   dropDamaged(in.group(L"LIVESECTIONID", 330, m_liveSectionId));
   dropDamaged(in.group(L"BACKGROUND", 330, m_backgroundId));
   dropDamaged(in.group(L"VISUALSTYLE", 340, m_visualStyleId));
-  dropDamaged(in.ownedGroup(L"SUNID", m_sunId));
+  dropDamaged(in.ownedGroup(L"SUNID", kSunClassName, m_sunId));
   dropDamaged(roundTripInOwnUcs(in));
   roundTripInRenderMode(in);
   in.finish();

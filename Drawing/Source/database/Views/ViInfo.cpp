@@ -23,7 +23,8 @@ void KvViInfo::setRenderMode(KvDb::RenderMode value) {
 }
 
 bool kvdbIsOrdinaryChange(const KvDbObject* closing) {
-  if (!closing->isModified() || closing->isUndoing()) return false;
+  // the ids of a copy that are not translated yet lead to objects of the original's drawing
+  if (!closing->isModified() || closing->isUndoing() || closing->isKvDbObjectIdsInFlux()) return false;
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(closing->database());
   return !state->isDatabaseLoading() && !state->isDatabaseConverting() && !state->isPerformingDbUndo() &&
          !state->isRollingBack() && !state->isUndoingConversion() && !state->isDatabaseDestroying();

@@ -2,6 +2,7 @@
 #include "DbDxfFiler.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "Filers/DwgFields.h"
+#include "SceneClasses.h"
 #include "ViInfo.h"
 
 namespace {
@@ -83,7 +84,7 @@ void KvViInfo::roundTripOutDisplay(KvRoundTripWriter& out, const KvString& prefi
   out.group(prefix + L"DEFAULTLIGHTINGTYPE", 70, m_defaultLightingType);
   out.group(prefix + L"BRIGHTNESS", 141, m_brightness);
   out.group(prefix + L"CONTRAST", 142, m_contrast);
-  out.ownedGroup(prefix + L"SUNID", m_sunId);
+  out.ownedGroup(prefix + L"SUNID", kSunClassName, m_sunId);
 }
 
 void KvViInfo::roundTripInDisplay(KvRoundTripReader& in, const KvString& prefix, KvUInt16& gridFlags,
@@ -96,7 +97,7 @@ void KvViInfo::roundTripInDisplay(KvRoundTripReader& in, const KvString& prefix,
   in.group(prefix + L"DEFAULTLIGHTINGTYPE", 70, m_defaultLightingType);
   in.group(prefix + L"BRIGHTNESS", 141, m_brightness);
   in.group(prefix + L"CONTRAST", 142, m_contrast);
-  in.ownedGroup(prefix + L"SUNID", m_sunId, owner);
+  in.ownedGroup(prefix + L"SUNID", kSunClassName, m_sunId, owner);
 }
 
 void KvViInfo::roundTripInUcs(KvRoundTripReader& in, bool& iconFlag, bool& isUcsPerViewport) {

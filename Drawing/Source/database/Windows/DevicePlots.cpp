@@ -9,7 +9,7 @@
 #include "Gs/KvGsClientViewInfo.h"
 #include "Gs/KvGsViewImpl.h"
 #include "GsLayoutHelper.h"
-#include "Plot/DbPlotSettingsImpl.h"
+#include "Layouts/DbLayoutImpl.h"
 #include "Views/ViewportData.h"
 #include <algorithm>
 #include <cmath>

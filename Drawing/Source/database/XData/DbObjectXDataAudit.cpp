@@ -35,7 +35,7 @@ KvDbObjectId registerAgain(const KvDbObjectId& id, KvDbDatabase* database) {
       isOurs ? KvDbRegAppTableRecord::cast(id.openObject(KvDb::kForWrite, true)) : nullptr;
   if (record.isNull() || record->getName() != name || record->erase(false) != eOk) {
     record = KvDbRegAppTableRecord::createObject();
-    implOf<KvDbSymbolTableRecordImpl>(record)->setKeyName(name);
+    implOf<KvDbSymbolTableRecordImpl>(KvDbSymbolTableRecordPtr(record))->setKeyName(name);
     // with the old handle if that is unused, because other objects also refer to it
     database->addKvDbObject(record, table->objectId(), isOurs && !id.isValid() ? id.getHandle() : KvDbHandle());
   }

@@ -19,7 +19,7 @@ void markUnsorted(const KvDbObjectId& tableId) {
 // Removes the owner first, because the old one may have been deleted with its drawing.
 void moveRecord(const KvDbObjectId& id, const KvXrefLink::Place& place, const KvDbObjectId& block) {
   id->setOwnerId(KvDbObjectId());
-  if (const KvDbObjectPtr record = id.openObject(KvDb::kForRead, true); !record.isNull()) {
+  if (const KvDbSymbolTableRecordPtr record = id.openObject(KvDb::kForRead, true); !record.isNull()) {
     KvDbSymbolTableRecordImpl* impl = implOf<KvDbSymbolTableRecordImpl>(record);
     impl->restoreBaseName(place.baseName);
     impl->restoreName(place.name);

@@ -104,7 +104,7 @@ private:
     if (record.isNull() || !record->isDependent()) return;
     const KvDbObjectId block = KvDbSymbolTableRecordImpl::xRefBlockId(record);
     if (block == m_block ? record->isResolved() : !block.isErased()) return;
-    const KvDbObjectPtr changed = id.safeOpenObject(KvDb::kForWrite);
+    const KvDbSymbolTableRecordPtr changed = id.safeOpenObject(KvDb::kForWrite);
     writing<KvDbSymbolTableRecordImpl>(changed)->setDependence(m_block);
   }
 
@@ -175,8 +175,8 @@ private:
     abroad.baseName = abroad.name;
     if (isStarName(block->getName())) {
       abroad.baseName = block->getName().left(2) + L"|REF";
-      abroad.name =
-          implOf<KvDbBlockTableImpl>(table)->numberedName(abroad.baseName, impl->items().size(), KvDbObjectId());
+      abroad.name = implOf<KvDbBlockTableImpl>(KvDbBlockTablePtr(KvDbSymbolTablePtr(table)))
+                        ->numberedName(abroad.baseName, impl->items().size(), KvDbObjectId());
     } else if (const KvDbObjectId rival = table->getAt(abroad.name); !rival.isNull()) {
       if (!kvdbIsOfOtherXref(rival, m_block)) kvdbAssignCounterpart(m_idMap, block->objectId(), rival);
       return;

@@ -82,7 +82,7 @@ void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& 
       going.append(id);
       continue;
     }
-    const KvDbObjectPtr shapes = id.safeOpenObject(KvDb::kForWrite);
+    const KvDbSymbolTableRecordPtr shapes = id.safeOpenObject(KvDb::kForWrite);
     writing<KvDbSymbolTableRecordImpl>(shapes)->setDependence(KvDbObjectId());
     implOf<KvDbSymbolTableRecordImpl>(shapes)->restoreName(KvString());
   }

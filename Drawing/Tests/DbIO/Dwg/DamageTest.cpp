@@ -295,7 +295,7 @@ TEST_F(DwgDamage, thatAHostHasMetAndIgnoredStillKeepsTheDrawingFromBeingSaved) {
   FileParts parts(file());
   replace(parts, openAs<KvDbBlockTableRecord>(door)->openBlockEnd()->objectId(), leaf);
   const KvDbDatabasePtr drawing = readPartially(parts.file());
-  EXPECT_THROW(in(drawing, entrance).openObject(), KvError);
+  EXPECT_TRUE(in(drawing, entrance).openObject().isNull());
   EXPECT_THROW(drawing->closeInput(), KvError);
 }
 
@@ -319,7 +319,7 @@ TEST_F(DwgDamage, withoutATraceOfModelSpaceThereIsNoDrawing) {
 
 TEST_F(DwgDamage, aRingOfNeighboursEndsTheList) {
   FileParts parts(file(KvDb::vAC15));
-  implOf<KvDbEntityImpl>(openAs(lines[3]))->attachEntityStub({lines[2], lines[1]});
+  implOf<KvDbEntityImpl>(openAs<KvDbEntity>(lines[3]))->attachEntityStub({lines[2], lines[1]});
   rewrite(parts, lines[3]);
   expect(parts.file(), {});
   services.warnings.clear();
@@ -344,7 +344,7 @@ TEST_F(DwgDamage, anEntityThatListsItselfIsCopiedChangedAndWritten) {
   const KvDbObjectId damaged[] = {entrance, add(outline)};
   FileParts parts(file());
   for (const KvDbObjectId& id : damaged) {
-    implOf<KvDbEntityImpl>(openAs(id))->entContainer()->appendId(id);
+    implOf<KvDbEntityImpl>(openAs<KvDbEntity>(id))->entContainer()->appendId(id);
     rewrite(parts, id);
   }
   const KvDbDatabasePtr drawing = read(parts.file());

@@ -189,7 +189,7 @@ TEST_F(DwgPartial, aReadThatFailsLeavesTheObjectInTheFile) {
   const KvDbDatabasePtr drawing = readPartially(file());
   KvDbXrecord::desc()->setConstructor([]() -> KvRxObjectPtr { return KvDbNewObject<Moody>::createObject().get(); });
   Moody::refusals() = 2;
-  EXPECT_THROW(in(drawing, note).openObject(), KvError);
+  EXPECT_TRUE(in(drawing, note).openObject().isNull());
   EXPECT_THROW(drawing->closeInput(), KvError);
   KvDbXrecord::desc()->setConstructor(KvDbXrecord::pseudoConstructor);
   EXPECT_TRUE(drawing->isPartiallyOpened() && in(drawing, note).objectLeftOnDisk());
