@@ -64,6 +64,40 @@ struct FileParts : KvDwgContents {
     return true;
   }
 
+  // --- the references of a record, which follow its data
+  struct Reference {
+    size_t bit, bytes; // the position of its code, and the length of its handle
+    KvUInt64 handle;   // for a code above 5, relative to the own handle
+  };
+  std::vector<Reference> referencesOf(const KvDwgBytes& record) const {
+    const KvDwgRecordHead head = headOf(record);
+    std::vector<Reference> found;
+    for (size_t bit = 8 * head.lead + head.firstReference, end = 8 * (record.size() - 2); bit + 8 <= end;) {
+      const size_t bytes = byteAt(record, bit) & 0xF;
+      if (bytes > 8 || bit + 8 + 8 * bytes > end) break;
+      KvUInt64 handle = 0;
+      for (size_t i = 1; i <= bytes; ++i) handle = handle << 8 | byteAt(record, bit + 8 * i);
+      if (bytes) found.push_back({bit, bytes, handle});
+      bit += 8 + 8 * bytes;
+    }
+    return found;
+  }
+  // Returns false, and changes nothing, if the handle is too long for the place.
+  static bool redirect(KvDwgBytes& record, const Reference& reference, KvUInt64 handle) {
+    if (reference.bytes < 8 && handle >> 8 * reference.bytes) return false;
+    if (byteAt(record, reference.bit) >> 4 > 5) setByteAt(record, reference.bit, KvUInt8(0x40 | reference.bytes));
+    for (size_t i = reference.bytes; i; --i, handle >>= 8) setByteAt(record, reference.bit + 8 * i, KvUInt8(handle));
+    seal(record);
+    return true;
+  }
+  // The first reference to `from` leads to `to`.
+  bool redirect(const KvDbObjectId& object, const KvDbObjectId& from, const KvDbObjectId& to) {
+    KvDwgBytes& record = recordOf(object);
+    for (const Reference& each : referencesOf(record))
+      if (each.handle == from.getHandle()) return redirect(record, each, to.getHandle());
+    return false;
+  }
+
   std::string file() const {
     KvDwgContents contents = *this;
     KvDwgBytes& all = contents.sections[KvDwgSection::kObjects];
@@ -82,6 +116,18 @@ struct FileParts : KvDwgContents {
 
   std::map<KvUInt64, KvDwgBytes> records; // by handle
   std::function<void(KvDwgObjectMap&)> changeMap;
+
+private:
+  static KvUInt8 byteAt(const KvDwgBytes& bytes, size_t bit) {
+    return KvUInt8((bytes[bit / 8] << 8 | bytes[bit / 8 + 1]) >> (8 - bit % 8));
+  }
+  static void setByteAt(KvDwgBytes& bytes, size_t bit, KvUInt8 value) {
+    for (size_t i = 0; i < 8; ++i) {
+      const int mask = 0x80 >> (bit + i) % 8;
+      KvUInt8& byte = bytes[(bit + i) / 8];
+      byte = KvUInt8(value & 0x80 >> i ? byte | mask : byte & ~mask);
+    }
+  }
 };
 
 class DwgFiles : public TestDrawing {

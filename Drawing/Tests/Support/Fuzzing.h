@@ -1,14 +1,15 @@
 // Fuzzing: the fixture for tests that change good files at random. Each changed file must load or be refused with a
-// KvError, within limits of time and memory, and a drawing that has loaded is saved to a file that loads too, or saving
-// throws. For a longer run, by hand:
+// KvError, within limits of time and memory. A drawing that has loaded is used as applications do (DailyWork.h) and
+// saved to a file that loads too, or saving throws. For a longer run, by hand:
 //
 //   KV_FUZZ_FIRST=1000 KV_FUZZ_COUNT=100000 test_Drawing_DbIO_Dwg --gtest_filter='*Fuzz*'
 //
 // A seed alone determines what is changed, as long as KV_REAL_DRAWINGS is the same. KV_FUZZ_TRACE=1 prints each seed
-// before it runs, and KV_FUZZ_KEEP names a folder for the files that fail.
+// before it runs, and KV_FUZZ_KEEP names a folder for the files that fail. KV_DAMAGED_FILES names a folder with files
+// that once showed faults; each is tried in every way.
 #pragma once
 
-#include "Ge/KvGeExtents3d.h"
+#include "DailyWork.h"
 #include "RealDrawings.h"
 #include <chrono>
 #include <random>
@@ -39,12 +40,27 @@ protected:
       SCOPED_TRACE(testing::Message() << "seed " << seed);
       if (setting("KV_FUZZ_TRACE", 0)) std::printf("seed %u\n", seed), std::fflush(stdout);
       const auto start = std::chrono::steady_clock::now();
-      tryOut(changed(seed), seed);
+      tryOut(changed(seed), Way(seed % kNumWays), seed);
       EXPECT_LT(std::chrono::steady_clock::now() - start, kLongest);
       ASSERT_LT(peakMegabytes(), kMostMegabytes);
     }
     EXPECT_GE(m_numLoaded, count / 4) << "the changes do not get past the first checks";
     EXPECT_GE(m_numSaved, m_numLoaded * 9 / 10) << "too few of the loaded drawings can be saved";
+  }
+
+  void tryInEveryWay(const std::string& name, const std::string& bytes, unsigned usualCount) {
+    const unsigned first = setting("KV_FUZZ_FIRST", 0), count = setting("KV_FUZZ_COUNT", usualCount);
+    for (unsigned seed = first; seed < first + count; ++seed)
+      for (const Way way : {kPlain, kRecovering, kPartial}) {
+        SCOPED_TRACE(testing::Message() << name << ", seed " << seed << ", way " << way);
+        if (setting("KV_FUZZ_TRACE", 0)) std::printf("%s %u %u\n", name.c_str(), seed, way), std::fflush(stdout);
+        tryOut(bytes, way, seed);
+      }
+  }
+  void tryDamagedFiles(const std::string& extension) {
+    const char* const folder = std::getenv("KV_DAMAGED_FILES");
+    if (!folder) GTEST_SKIP() << "KV_DAMAGED_FILES names no folder";
+    for (const RealDrawing& file : drawingsIn(folder, extension)) tryInEveryWay(file.name, file.bytes(), 6);
   }
 
 private:
@@ -64,18 +80,16 @@ private:
     return "";
   }
 
-  void tryOut(const std::string& bytes, unsigned seed) {
+  void tryOut(const std::string& bytes, Way way, unsigned seed) {
     static const KvDbWriteOptions kForms[] = {{KvDb::kDwg, KvDb::vAC32}, {KvDb::kDxf, KvDb::vAC12},
                                               {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDxf, KvDb::vAC32},
                                               {KvDb::kDwg, KvDb::vAC24}, {KvDb::kDxf, KvDb::vAC15}};
-    const Way way = Way(seed % kNumWays);
     KvDbDatabasePtr drawing;
     const std::string refusal = failureOf([&] {
       const auto stream = streamOf(bytes);
       drawing = way == kRecovering ? services.recoverFile(stream.get())
                                    : services.readFile(stream.get(), false, way == kPartial);
-      KvGeExtents3d box;
-      failureOf([&] { (void)drawing->getModelSpaceId().safeOpenObject()->getGeomExtents(box); });
+      DailyWork::doAll(drawing, seed);
       drawing->closeInput();
     });
     if (refusal.empty()) {

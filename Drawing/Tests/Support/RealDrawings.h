@@ -32,15 +32,17 @@ inline const char* folderOfRealDrawings() { // null without one
   return folder && *folder ? folder : nullptr;
 }
 
-// Those with this extension, ".dwg" or ".dxf", in the order of their names; none without a folder.
-inline std::vector<RealDrawing> realDrawings(const std::string& extension) {
+// Those with this extension, ".dwg" or ".dxf", in the order of their names.
+inline std::vector<RealDrawing> drawingsIn(const char* folder, const std::string& extension) {
   std::vector<RealDrawing> found;
-  if (!folderOfRealDrawings()) return found;
-  for (const auto& file : std::filesystem::directory_iterator(folderOfRealDrawings()))
+  for (const auto& file : std::filesystem::directory_iterator(folder))
     if (file.path().extension() == extension) found.push_back({file.path(), file.path().filename().string()});
   std::ranges::sort(found, {}, &RealDrawing::name);
-  EXPECT_FALSE(found.empty()) << "no " << extension << " files in " << folderOfRealDrawings();
+  EXPECT_FALSE(found.empty()) << "no " << extension << " files in " << folder;
   return found;
+}
+inline std::vector<RealDrawing> realDrawings(const std::string& extension) { // none without a folder
+  return folderOfRealDrawings() ? drawingsIn(folderOfRealDrawings(), extension) : std::vector<RealDrawing>();
 }
 
 class RealDrawings : public Host {

@@ -34,6 +34,14 @@ private:
     parts.putCopy(anyRecord(parts), handle);
   }
 
+  // A reference comes to lead to an object of another class.
+  void redirect(FileParts& parts) {
+    KvDwgBytes& record = anyRecord(parts);
+    const std::vector<FileParts::Reference> references = parts.referencesOf(record);
+    if (references.empty()) return;
+    FileParts::redirect(record, references[below(references.size())], parts.headOf(anyRecord(parts)).handle);
+  }
+
   // As a bad sector does: some records in a row lose their CRCs.
   void spoilNeighbours(FileParts& parts) {
     auto record = std::next(parts.records.begin(), below(parts.records.size()));
@@ -53,7 +61,7 @@ private:
   }
 
   void damage(FileParts& parts) {
-    switch (below(14)) {
+    switch (below(20)) {
     case 0: parts.records.erase(std::next(parts.records.begin(), below(parts.records.size()))); return;
     case 1: return scribble(std::next(parts.sections.begin(), below(parts.sections.size()))->second);
     case 2: {
@@ -66,6 +74,12 @@ private:
     case 5: return impersonate(parts);
     case 6:
     case 7: return spoilNeighbours(parts);
+    case 8:
+    case 9:
+    case 10:
+    case 11:
+    case 12:
+    case 13: return redirect(parts);
     default:
       KvDwgBytes& record = anyRecord(parts);
       scribble(std::span(record).first(record.size() - 2));
@@ -89,6 +103,43 @@ TEST_F(Fuzzing, changedDwgFilesLoadOrAreRefused) {
   for (const std::string& file : smallRealFiles(".dwg")) sound.emplace_back(file);
   run(60, [&](unsigned seed) { return Vandal(seed).damaged(sound[seed % sound.size()]); });
 }
+
+// Each file is sound but for one reference, which leads to an object of another class.
+TEST_F(Fuzzing, aReferenceIsNotBelieved) {
+  const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  const auto find = [&](const KvDbObjectId& owner, const KvChar* key) {
+    return KvDbDictionaryPtr(owner.safeOpenObject())->getAt(key);
+  };
+  KvDbObjectId wall;
+  for (const KvDbEntityPtr entity : KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject())->entities())
+    if (const KvDbObjectId own = entity->extensionDictionary(); !own.isNull() && !find(own, L"Measured").isNull())
+      wall = entity->objectId();
+  const KvDbObjectId root = drawing->getNamedObjectsDictionaryId(), layers = drawing->getLayerTableId(),
+                     blocks = drawing->getBlockTableId(), model = drawing->getModelSpaceId(),
+                     textStyle = drawing->getTEXTSTYLE(), dimStyle = drawing->getDIMSTYLE(),
+                     extension = KvDbObjectPtr(wall.safeOpenObject())->extensionDictionary(),
+                     measured = find(extension, L"Measured"), layer = drawing->getCLAYER();
+  const struct {
+    const char* name;
+    KvDbObjectId object, from, to;
+  } kCases[] = {
+      {"the layer of a line is its block", wall, layer, model},
+      {"the layers include a linetype", layers, layer, drawing->getLinetypeContinuousId()},
+      {"the dimension styles include a text style", drawing->getDimStyleTableId(), dimStyle, textStyle},
+      {"an extension dictionary is a layer", wall, extension, layer},
+      {"an extension dictionary has the block table", extension, measured, blocks},
+      {"the scale list is the layer table", root, drawing->getScaleListDictionaryId(false), layers},
+      {"the multiline styles are the blocks", root, drawing->getMLStyleDictionaryId(false), blocks},
+      {"the linetypes include the model space", drawing->getLinetypeTableId(), drawing->getLinetypeByLayerId(), model}};
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32})
+    for (const auto& each : kCases) {
+      FileParts parts(fileOf(drawing, {KvDb::kDwg, version}));
+      EXPECT_TRUE(parts.redirect(each.object, each.from, each.to)) << each.name;
+      tryInEveryWay(each.name, parts.file(), 2);
+    }
+}
+
+TEST_F(Fuzzing, damagedDwgFilesLoadOrAreRefused) { tryDamagedFiles(".dwg"); }
 
 TEST_F(Fuzzing, threadsMakeNoDifferenceForChangedDwgFiles) {
   std::vector<FileParts> sound;

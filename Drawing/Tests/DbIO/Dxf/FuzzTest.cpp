@@ -39,7 +39,7 @@ private:
 
   void damage(Groups& groups) {
     Group& group = groups[below(groups.size())];
-    switch (below(6)) {
+    switch (below(8)) {
     case 0: { // a record is missing
       const auto [start, end] = anyRecord(groups);
       groups.erase(start, end);
@@ -53,6 +53,19 @@ private:
       return;
     }
     case 2: group.value = ::damaged(group.value, m_random, "0159A{}-"); return;
+    case 3:
+    case 4: { // a reference to an object of another class
+      const auto isReference = [](const Group& each) {
+        const int code = std::atoi(each.code.c_str());
+        return (code >= 320 && code < 370) || (code >= 390 && code < 400) || code == 1005;
+      };
+      const auto isHandle = [](const Group& each) { return std::atoi(each.code.c_str()) == 5; };
+      const auto from = groups.begin() + long(below(groups.size())), to = groups.begin() + long(below(groups.size()));
+      const auto reference = std::find_if(from, groups.end(), isReference),
+                 handle = std::find_if(to, groups.end(), isHandle);
+      if (reference != groups.end() && handle != groups.end()) reference->value = handle->value;
+      return;
+    }
     default: // the value of another group with this code
       for (size_t i = 0, at = below(groups.size()); i < groups.size(); ++i, at = (at + 1) % groups.size())
         if (groups[at].code == group.code && groups[at].value != group.value)
@@ -71,5 +84,7 @@ TEST_F(Fuzzing, changedDxfFilesLoadOrAreRefused) {
   for (const std::string& file : smallRealFiles(".dxf")) sound.push_back(file);
   run(60, [&](unsigned seed) { return Vandal(seed).damaged(sound[seed % sound.size()]); });
 }
+
+TEST_F(Fuzzing, damagedDxfFilesLoadOrAreRefused) { tryDamagedFiles(".dxf"); }
 
 } // namespace

@@ -1,0 +1,239 @@
+// Does with a drawing what applications do, in an order that the seed determines: an object that only one of these
+// functions has read so far must do for all others too. Every function may refuse with a KvError.
+#pragma once
+
+#include "ApLongTransactions.h"
+#include "DbAnnotationScale.h"
+#include "DbBlockReference.h"
+#include "DbBlockTable.h"
+#include "DbDictionary.h"
+#include "DbEntityExtensions.h"
+#include "DbIdMapping.h"
+#include "DbIndexFilterManager.h"
+#include "DbLayerStateManager.h"
+#include "DbLayerTable.h"
+#include "DbLayout.h"
+#include "DbLine.h"
+#include "DbObjectContextPE.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "DbSelectionSet.h"
+#include "DbSortentsTable.h"
+#include "DbSymUtl.h"
+#include "DbText.h"
+#include "DbViewport.h"
+#include "DimVarDefs.h"
+#include "Files.h"
+#include "Ge/KvGeExtents3d.h"
+#include "VariablesByName.h"
+#include "Windows/OpenWindow.h"
+#include "XRefMan.h"
+#include <functional>
+#include <random>
+
+class DailyWork {
+public:
+  static void doAll(KvDbDatabase* drawing, unsigned seed) { DailyWork(drawing, seed).doAll(); }
+
+private:
+  DailyWork(KvDbDatabase* drawing, unsigned seed) : m_drawing(drawing), m_random(seed) {}
+
+  template<class Act> static void attempt(Act act) {
+    try {
+      act();
+    } catch (const KvError&) {
+    }
+  }
+  void doAll() {
+    using Work = void (DailyWork::*)();
+    Work all[] = {&DailyWork::examine,  &DailyWork::look,     &DailyWork::draw,   &DailyWork::select,
+                  &DailyWork::states,   &DailyWork::exportIt, &DailyWork::insert, &DailyWork::change,
+                  &DailyWork::settings, &DailyWork::tables};
+    std::shuffle(std::begin(all), std::end(all), m_random);
+    for (const Work work : all) attempt([&] { (this->*work)(); });
+  }
+
+  size_t below(size_t n) { return m_random() % n; }
+  bool chance() { return below(2) == 0; }
+
+  // Every object, also those that no list contains.
+  template<class Visit> void forEachObject(Visit visit) {
+    constexpr KvUInt64 kMost = 3000;
+    const KvUInt64 end = m_drawing->handseed();
+    for (KvUInt64 handle = end > kMost ? below(end - kMost) : 1, n = 0; handle < end && n < kMost; ++handle, ++n)
+      attempt([&] {
+        if (const KvDbObjectId id = m_drawing->getKvDbObjectId(handle); !id.isErased()) visit(id);
+      });
+  }
+
+  void examine() {
+    KvDbAuditInfo info;
+    info.setFixErrors(chance());
+    m_drawing->auditDatabase(&info);
+  }
+
+  void look() {
+    forEachObject([&](const KvDbObjectId& id) {
+      const KvDbObjectPtr object = id.openObject();
+      if (object.isNull()) return;
+      if (below(20) == 0) look(id, object);
+      KvGeExtents3d box;
+      attempt([&] { (void)object->getGeomExtents(box); });
+      attempt([&] { (void)object->xData(); });
+      attempt([&] { (void)object->clone(); });
+      if (const KvDbEntityPtr entity = KvDbEntity::cast(object); !entity.isNull()) look(*entity);
+      if (const KvDbViewportPtr viewport = KvDbViewport::cast(object); !viewport.isNull()) {
+        KvDbObjectIdArray frozen;
+        attempt([&] { viewport->getFrozenLayerList(frozen); });
+      }
+    });
+  }
+  void look(const KvDbObjectId& style, const KvDbObject* dimension) {
+#define KV_DIM(N, ...) attempt([&] { (void)kvdbGetDim##N(style, dimension); });
+#include "Variables/DimensionVariables.def"
+  }
+  void look(const KvDbEntity& entity) {
+    for (KvString (KvDbEntity::*name)() const :
+         {&KvDbEntity::layer, &KvDbEntity::linetype, &KvDbEntity::plotStyleName, &KvDbEntity::material})
+      attempt([&] { (void)(entity.*name)(); });
+    attempt([&] { (void)entity.color(); });
+    attempt([&] { (void)entity.blockId(); });
+    KvArray<KvRxObjectPtr> pieces;
+    attempt([&] { (void)entity.explode(pieces); });
+    attempt([&] { (void)entity.explodeGeometry(pieces); });
+  }
+
+  void draw() {
+    KvDbObjectIdArray layouts;
+    layouts.append(m_drawing->currentLayoutId());
+    attempt([&] {
+      const KvDbDictionaryPtr all = m_drawing->getLayoutDictionaryId(false).safeOpenObject();
+      for (const auto it = all->newIterator(); !it->done(); it->next()) layouts.append(it->objectId());
+    });
+    for (const KvDbObjectId& layout : layouts)
+      attempt([&] {
+        OpenWindow window(layout, chance() ? OpenWindow::kScreen : OpenWindow::kPlot);
+        window.update();
+        attempt([&] { changeEntities(5); });
+        window.update();
+      });
+  }
+
+  void select() {
+    const KvGePoint3d corners[] = {{-1e4, -1e4, 0}, {1e4, 1e4, 0}};
+    for (const KvUInt32 mode : {KvDbSelectionSet::kWholeEntities, KvDbSelectionSet::kThroughViewports})
+      attempt([&] {
+        KvDbSelectionSet::select(m_drawing->activeViewportId(), 2, corners,
+                                 chance() ? KvDbVisualSelection::kBox : KvDbVisualSelection::kCrossing, mode);
+      });
+    const KvResBufPtr filter = KvResBuf::newRb(8, L"0");
+    filter->setNext(KvResBuf::newRb(6, L"*"));
+    attempt([&] { KvDbSelectionSet::select(m_drawing, chance() ? filter.get() : nullptr); });
+  }
+
+  void states() {
+    KvDbLayerStateManager* const states = m_drawing->getLayerStateManager();
+    KvArray<KvString> names;
+    (void)states->getLayerStateNames(names);
+    for (const KvString& name : names) (void)states->restoreLayerState(name);
+    (void)states->saveLayerState(L"Day", KvDbLayerStateManager::kMaskAll,
+                                 chance() ? m_drawing->activeViewportId() : KvDbObjectId());
+    (void)states->compareLayerStateToDb(L"Day");
+    (void)states->restoreLayerState(L"Day");
+  }
+
+  void exportIt() {
+    attempt([&] { readable(m_drawing->wblock()); });
+    attempt([&] { readable(m_drawing->wblock(chance() ? m_drawing->getModelSpaceId() : anyBlock())); });
+    attempt([&] {
+      KvDbIdMappingPtr mapping = KvDbIdMapping::createObject();
+      m_drawing->deepCloneObjects(someEntities(), anyBlock(), *mapping);
+    });
+  }
+
+  void insert() {
+    const KvDbDatabasePtr other = m_drawing->appServices()->createDatabase();
+    attempt([&] { other->insert(L"Inserted", m_drawing); });
+    attempt([&] { other->insert(KvGeMatrix3d::kIdentity, m_drawing); });
+    readable(other);
+    attempt([&] { m_drawing->insert(L"Inserted", other); });
+  }
+  static void readable(KvDbDatabase* drawing) {
+    std::string file;
+    attempt([&] { file = fileOf(drawing, {}); });
+    if (file.empty()) return;
+    EXPECT_NO_THROW(drawing->appServices()->readFile(streamOf(file).get())) << "a copy";
+  }
+
+  void change() {
+    m_drawing->startUndoRecord();
+    attempt([&] { changeEntities(200); });
+    if (chance()) m_drawing->undo();
+    if (m_drawing->hasRedo() && chance()) m_drawing->redo();
+    m_drawing->startTransaction();
+    attempt([&] { changeEntities(50); });
+    m_drawing->abortTransaction();
+  }
+  void changeEntities(size_t number) {
+    const KvDbObjectIdArray ids = someEntities();
+    for (const KvDbObjectId& id : ids) {
+      if (number-- == 0) return;
+      attempt([&] {
+        const KvDbEntityPtr entity = id.safeOpenObject(KvDb::kForWrite);
+        switch (below(6)) {
+        case 0: return void(entity->setColorIndex(3));
+        case 1: return void(entity->setLayer(m_drawing->getLayerZeroId()));
+        case 2: return void(entity->erase());
+        case 3:
+          if (const auto annotation = KvDbAnnotativeObjectPE::cast(entity); !annotation.isNull())
+            (void)annotation->setAnnotativeState(entity, chance());
+          return;
+        case 4: {
+          const KvDbBlockTableRecordPtr space = m_drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
+          return void(entity->explodeToBlock(space));
+        }
+        default: return void(entity->transformBy(KvGeMatrix3d::translation({1, 2, 0})));
+        }
+      });
+    }
+  }
+
+  void settings() {
+    for (const auto& [name, variable] : allVariables())
+      attempt([&, &variable = variable] {
+        const KvResBufPtr value = variable->getter(m_drawing);
+        if (variable->hook && !value.isNull()) variable->hook(m_drawing, value, KvSysVarInfo::kOutward);
+      });
+    attempt([&] { m_drawing->updateExt(true); });
+    attempt([&] { m_drawing->setTILEMODE(!m_drawing->getTILEMODE()); });
+    attempt([&] { m_drawing->cannoscale(); });
+  }
+
+  void tables() {
+    attempt([&] { KvDbLayerTablePtr(m_drawing->getLayerTableId().safeOpenObject())->generateUsageData(); });
+    KvDbObjectIdArray unused;
+    forEachObject([&](const KvDbObjectId& id) { unused.append(id); });
+    attempt([&] { m_drawing->purge(unused); });
+    attempt([&] { KvDbIndexFilterManager::updateIndexes(m_drawing); });
+    attempt([&] {
+      const KvDbBlockTableRecordPtr block = anyBlock().safeOpenObject(KvDb::kForWrite);
+      (void)block->getSortentsTable(true)->moveToTop(someEntities());
+    });
+  }
+
+  KvDbObjectId anyBlock() {
+    std::vector<KvDbObjectId> ids;
+    const KvDbBlockTablePtr table = m_drawing->getBlockTableId().safeOpenObject();
+    for (const KvDbObjectId& id : table->ids()) ids.push_back(id);
+    return ids.empty() ? KvDbObjectId() : ids[below(ids.size())];
+  }
+  KvDbObjectIdArray someEntities() {
+    KvDbObjectIdArray ids;
+    const KvDbBlockTableRecordPtr block = (chance() ? m_drawing->getModelSpaceId() : anyBlock()).safeOpenObject();
+    for (const KvDbObjectId& id : block->ids())
+      if (ids.size() < 300) ids.append(id);
+    return ids;
+  }
+
+  KvDbDatabase* const m_drawing;
+  std::mt19937 m_random;
+};
