@@ -196,10 +196,12 @@ KvResult KvDbObjectId::openOwnObject(KvDbObjectPtr& result, KvDb::OpenMode mode,
   return KvDbObjectImpl::openStubLocked(database, stub, result, mode, openErased);
 }
 
-KvDbObjectPtr KvDbObjectId::safeOpenObject(KvDb::OpenMode mode, bool openErased) const {
+[[gnu::flatten]] KvDbObjectPtr KvDbObjectId::safeOpenObject(KvDb::OpenMode mode, bool openErased) const {
   KvDbObjectPtr object;
-  if (const KvResult failed = openSpecial(object, mode, openErased); failed != eOk)
-    throw KvError_WithId(failed, m_pStub, KvString());
+  KvDbObject* plain =
+      m_pStub && mode == KvDb::kForRead && KvDbObjectImpl::canOpenDirectly() ? plainObjectOf(*this) : nullptr;
+  const KvResult failed = plain ? KvDbObjectImpl::openForRead(plain, object) : openSpecial(object, mode, openErased);
+  if (failed != eOk) throw KvError_WithId(failed, m_pStub, KvString());
   return object;
 }
 
