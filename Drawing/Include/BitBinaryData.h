@@ -6,15 +6,21 @@
 
 class KvBitBinaryData : public KvBinaryData {
 public:
-  KvUInt64 bitSize() const { return isEmpty() ? 0 : KvUInt64(size()) * 8 - m_numUnusedBits; }
+  // All bits of all bytes, unless setBitSize was called and the number of bytes has not changed since.
+  KvUInt64 bitSize() const { return (m_numBits + 7) / 8 == size() ? m_numBits : KvUInt64(size()) * 8; }
   // Resizes the byte array to fit. Throws eOutOfMemory if that takes more than 2^32 - 1 bytes.
   void setBitSize(KvUInt64 bits) {
     const KvUInt64 bytes = (bits + 7) / 8;
     if (bytes > 0xFFFFFFFFu) throw KvError(eOutOfMemory);
     resize(static_cast<KvUInt32>(bytes));
-    m_numUnusedBits = static_cast<KvUInt8>(bytes * 8 - bits);
+    m_numBits = bits;
   }
+  void resize(size_type bytes) {
+    KvBinaryData::resize(bytes);
+    m_numBits = KvUInt64(bytes) * 8;
+  }
+  void clear() { resize(0); }
 
 private:
-  KvUInt8 m_numUnusedBits = 0; // in the last byte; 0 unless the size was set with setBitSize
+  KvUInt64 m_numBits = 0;
 };

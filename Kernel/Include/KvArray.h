@@ -46,7 +46,8 @@ public:
     KvArray(std::move(other)).swap(*this);
     return *this;
   }
-  KvArray& assign(const T* first, const T* afterLast); // throws KvError for a range inside this array
+  // Throws KvError for a range inside this array, unless it shares its elements with another one.
+  KvArray& assign(const T* first, const T* afterLast);
   void swap(KvArray& other) noexcept { std::swap(m_pData, other.m_pData); }
 
   // --- size and capacity
@@ -326,7 +327,9 @@ template<class T, class A> T* KvArray<T, A>::insert(const T* before, size_type n
 }
 
 template<class T, class A> KvArray<T, A>& KvArray<T, A>::assign(const T* first, const T* afterLast) {
-  if (contains_address(first)) throw KvError(L"Assignment of a subrange from self is not allowed.");
+  const bool isInside = contains_address(first);
+  if (isInside && !referenced()) throw KvError(L"Assignment of a subrange from self is not allowed.");
+  const KvArray keeper = isInside ? *this : KvArray(); // keeps the range valid
   clear();
   insertRange(0, first, afterLast);
   return *this;

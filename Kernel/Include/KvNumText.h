@@ -13,7 +13,8 @@ double kvStrToD(const KvChar* text, KvChar** end = nullptr);
 // zero has no sign, so that every program can read the number.
 KvString kvDToStr(double value, char format, int precision, int flags = 0);
 
-KvInt32 kvRoundToLong(double value); // rounds halves away from zero; throws eBadConversion outside 32 bits
+// Rounds halves away from zero. Throws eBadConversion if the result does not fit into 32 bits.
+KvInt32 kvRoundToLong(double value);
 
 // Compares the whole text with a pattern, ignoring case. In the pattern, "*" stands for any number of characters, "?"
 // for one character, "#" for a digit, "@" for a letter, "." for any character that is neither a letter nor a digit, and

@@ -180,6 +180,8 @@ TEST_F(DwgStream, carriesTheEndOfARecordBitByBit) {
   stream.close();
   EXPECT_EQ(copy, (KvBinaryData{0xD9, 0x74}));
   EXPECT_EQ(copy.bitSize(), 16u);
+  tail.resize(1);
+  EXPECT_EQ(tail.bitSize(), 8u);
   const KvSmartPtr<KvDbDwgFiler> another = kvdbCreateCopyFiler(nullptr, 0);
   EXPECT_THROW(kvDwgReadEndBits(another, tail), KvError_NotThatKindOfClass);
 }

@@ -72,9 +72,9 @@ KvString kvDToStr(double value, char format, int precision, int) {
 }
 
 KvInt32 kvRoundToLong(double value) {
-  const double sum = value >= 0 ? value + 0.5 : value - 0.5;
-  if (!(sum <= 2147483647.0 && sum >= -2147483648.0)) throw KvError(eBadConversion);
-  return static_cast<KvInt32>(sum);
+  const double rounded = std::round(value);
+  if (!(rounded <= 2147483647.0 && rounded >= -2147483648.0)) throw KvError(eBadConversion);
+  return static_cast<KvInt32>(rounded);
 }
 
 int KvUnitsFormatterTool::toInt(const KvString& text, int min, int max) {

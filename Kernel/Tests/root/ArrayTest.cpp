@@ -130,6 +130,9 @@ TEST(Array, refusesPlacesOutsideAndRangesThatWouldMove) {
   EXPECT_EQ(codeOf([&] { KvBinaryData(0xFFFFFFFFu); }), eOutOfMemory);
   EXPECT_THROW(bytes.insert(p + 1, p, p + 2), KvError);
   EXPECT_THROW(bytes.assign(p, p + 1), KvError);
+  KvBinaryData shared = bytes;
+  shared.assign(p + 1, p + 3);
+  EXPECT_EQ(shared, (KvBinaryData{2, 3}));
   EXPECT_THROW(bytes.getAt(4), KvError_InvalidIndex);
   EXPECT_THROW(KvBinaryData().last(), KvError_InvalidIndex);
   EXPECT_EQ(bytes, (KvBinaryData{1, 2, 3, 4}));

@@ -63,8 +63,10 @@ TEST(Numbers, areReadAndWrittenAlikeUnderADecimalComma) {
 TEST(Numbers, wholeNumbersStayInTheirLimits) {
   EXPECT_EQ(kvRoundToLong(2.5), 3);
   EXPECT_EQ(kvRoundToLong(-2.5), -3);
-  EXPECT_EQ(kvRoundToLong(2147483646.5), 2147483647);
-  for (double value : {2147483647.0, -2147483648.0, 1e300, static_cast<double>(NAN)})
+  EXPECT_EQ(kvRoundToLong(0.49999999999999994), 0);
+  EXPECT_EQ(kvRoundToLong(2147483647.4), 2147483647);
+  EXPECT_EQ(kvRoundToLong(-2147483648.4), std::numeric_limits<KvInt32>::min());
+  for (double value : {2147483647.5, -2147483648.5, 1e300, static_cast<double>(NAN)})
     EXPECT_EQ(errorCodeOf([=] { kvRoundToLong(value); }), eBadConversion) << value;
 
   EXPECT_EQ(KvUnitsFormatterTool::toInt(L"+255", 0, 255), 255);
