@@ -50,6 +50,12 @@ public:
   // Both return false if the device cannot save its state. A null filer only asks whether it can.
   virtual bool saveDeviceState(KvGsFilerGSS* filer) const = 0;
   virtual bool loadDeviceState(KvGsFilerGSS* filer) = 0;
+  // What the device offers to a KvGsFilerGSS that knows it; null if nothing.
+  virtual KvRxObject* gsFilerDeviceInterface() const { return nullptr; }
+
+  // An object by which an application and its device decide when views are drawn. The library does not use it.
+  virtual KvRxObjectPtr getUpdateManager(bool /*createIfNone*/ = true) { return nullptr; }
+  virtual void setUpdateManager(KvRxObject* /*manager*/) {}
 
   // --- colours, with red in the lowest byte
   virtual bool setBackgroundColor(KvUInt32 color) = 0; // false if the device has no background

@@ -82,6 +82,15 @@ public:
   bool loadDeviceState(KvGsFilerGSS* filer) override {
     return this->ask([&](Device& device) { return device.loadDeviceState(filer); });
   }
+  KvRxObject* gsFilerDeviceInterface() const override {
+    return this->ask([](Device& device) { return device.gsFilerDeviceInterface(); });
+  }
+  KvRxObjectPtr getUpdateManager(bool createIfNone = true) override {
+    return this->ask([&](Device& device) { return device.getUpdateManager(createIfNone); });
+  }
+  void setUpdateManager(KvRxObject* manager) override {
+    this->tell([&](Device& device) { device.setUpdateManager(manager); });
+  }
 
   // --- colours
   bool setBackgroundColor(KvUInt32 color) override {

@@ -17,6 +17,7 @@ class KvGsDevice;
 class KvGsModel;
 class KvGsSelectionReactor;
 class KvRxIterator;
+struct KvGiClipBoundary;
 struct KvGsClientViewInfo;
 
 class KvGsView : public KvRxObject {
@@ -84,6 +85,9 @@ public:
   void viewportClipRegion(KvArray<int>& counts, KvArray<KvGsDCPoint>& points) const; // without fractions
   void removeViewportClipRegion() { setViewportClipRegion(0, nullptr, static_cast<const KvGePoint2d*>(nullptr)); }
   virtual bool pointInView(const KvGePoint2d& point) const = 0; // in the clip region, or in the rectangle
+  // Only the part of the model within the boundary is shown. The view copies it; null shows everything again.
+  virtual void setViewport3dClipping(const KvGiClipBoundary* boundary) = 0;
+  virtual const KvGiClipBoundary* viewport3dClipping() const = 0; // null if there is none
 
   // --- picking. Reports to the reactor what the view shows at the points, which are in device coordinates.
   enum SelectionMode : int {

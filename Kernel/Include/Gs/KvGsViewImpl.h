@@ -13,6 +13,7 @@
 #include "Gi/KvGiCommonDraw.h"
 #include "KvGsViewValues.h"
 #include <list>
+#include <memory>
 #include <unordered_map>
 #include <vector>
 
@@ -73,6 +74,8 @@ public:
   void setViewport(const KvGsDCRectDouble& rectangle) override;
   void getViewport(KvGsDCRectDouble& rectangle) const override;
   bool pointInView(const KvGePoint2d& point) const override;
+  void setViewport3dClipping(const KvGiClipBoundary* boundary) override;
+  const KvGiClipBoundary* viewport3dClipping() const override { return m_pClipping.get(); }
   void setLineweightToDcScale(double scale) override;
   void setLineweightEnum(KvInt32 count, const KvUInt8* pixels, KvInt32 = 0) override;
   void setSheetView(bool) override {}
@@ -111,7 +114,8 @@ private:
   bool m_isInFractions = true;
   KvGePoint2d m_lowerLeft{0, 0}, m_upperRight{1, 1}; // in fractions of deviceArea()
   KvGsDCRectDouble m_rectangle;                      // the last one that was set
-  std::vector<KvUInt8> m_lineWidths; // of the standard lineweights; empty: lineweightToDcScale() applies
+  std::vector<KvUInt8> m_lineWidths;             // of the standard lineweights; empty: lineweightToDcScale() applies
+  std::unique_ptr<KvGiClipBoundary> m_pClipping; // null: everything is shown
   bool m_isPlotTransparent = true;
 };
 

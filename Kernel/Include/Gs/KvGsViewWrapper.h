@@ -120,6 +120,12 @@ public:
   bool pointInView(const KvGePoint2d& point) const override {
     return this->ask([&](View& view) { return view.pointInView(point); });
   }
+  void setViewport3dClipping(const KvGiClipBoundary* boundary) override {
+    this->tell([&](View& view) { view.setViewport3dClipping(boundary); });
+  }
+  const KvGiClipBoundary* viewport3dClipping() const override {
+    return this->ask([](View& view) { return view.viewport3dClipping(); });
+  }
 
   void select(const KvGsDCPoint* points, int numPoints, KvGsSelectionReactor* reactor,
               KvGsView::SelectionMode mode) override {

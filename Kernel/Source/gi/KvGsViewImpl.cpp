@@ -70,6 +70,22 @@ private:
   const KvGiDeviation* m_pDeviation;
 };
 
+// Draws only what lies within a boundary in world coordinates. Null stands for no boundary.
+class ClippedTo {
+public:
+  ClippedTo(KvGiBaseVectorizer& vectorizer, const KvGiClipBoundary* boundary)
+      : m_pVectorizer(boundary ? &vectorizer : nullptr) {
+    if (boundary) vectorizer.pushClipBoundary(boundary);
+  }
+  ClippedTo(const ClippedTo&) = delete;
+  ~ClippedTo() {
+    if (m_pVectorizer) m_pVectorizer->popClipBoundary();
+  }
+
+private:
+  KvGiBaseVectorizer* m_pVectorizer;
+};
+
 } // namespace
 
 class KvGsViewImpl::EyeDeviation : public KvGiDeviation {
@@ -182,6 +198,7 @@ void KvGsViewImpl::drawRoots(KvGiBaseVectorizer& vectorizer, const Port& port) c
   vectorizer.setRegenType(kRegenWireframe);
   vectorizer.setView(port, m_info.viewportObjectId, {m_frozenLayers.getPtr(), m_frozenLayers.size()});
   vectorizer.setKeepStyles(true);
+  const ClippedTo clipped(vectorizer, m_pClipping.get());
   for (const Root& root : m_roots) {
     if (vectorizer.regenAbort()) return;
     const KvSmartPtr<KvGiDrawable> drawable = root.id ? context().openDrawable(root.id) : root.transient;
@@ -360,6 +377,10 @@ bool KvGsViewImpl::pointInView(const KvGePoint2d& point) const {
     loop += size;
   }
   return isInside;
+}
+
+void KvGsViewImpl::setViewport3dClipping(const KvGiClipBoundary* boundary) {
+  m_pClipping = boundary ? std::make_unique<KvGiClipBoundary>(*boundary) : nullptr;
 }
 
 // --- settings that refer to objects of a drawing

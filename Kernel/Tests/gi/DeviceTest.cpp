@@ -20,7 +20,7 @@ TEST_F(Device, aWrapperWithoutATargetReturnsFixedValues) {
   EXPECT_EQ(view.lensLength(), 50);
   EXPECT_EQ(view.fieldWidth(), 1);
   EXPECT_EQ(view.mode(), 7);
-  EXPECT_FALSE(view.isVisible());
+  EXPECT_FALSE(view.isVisible() || view.isDefaultLightingOn() || view.viewport3dClipping());
   KvGsDCRect rectangle(1, 2, 3, 4);
   view.getViewport(rectangle);
   EXPECT_EQ(rectangle, KvGsDCRect(1, 2, 3, 4));
@@ -30,8 +30,18 @@ TEST_F(Device, aWrapperWithoutATargetReturnsFixedValues) {
   int count = 9;
   EXPECT_EQ(device.logicalPalette(count), nullptr);
   EXPECT_EQ(count, 0);
-  const KvSmartPtr<MinimalDevice> target = newDevice();
+  struct Managed : MinimalDevice {
+    KvRxObject* gsFilerDeviceInterface() const override { return manager; }
+    KvRxObjectPtr getUpdateManager(bool) override { return manager; }
+    void setUpdateManager(KvRxObject* given) override { manager = given; }
+    KvRxObject* manager = nullptr;
+  };
+  device.setUpdateManager(&view);
+  const KvSmartPtr<Managed> target = KvRxObjectImpl<Managed>::createObject();
   device.setRedirection(target);
+  EXPECT_TRUE(device.getUpdateManager().isNull());
+  device.setUpdateManager(&view);
+  EXPECT_TRUE(device.getUpdateManager().get() == &view && device.gsFilerDeviceInterface() == &view);
   device.onSize(KvGsDCRect(0, 600, 800, 0));
   KvGsDCRect size;
   target->getSize(size);

@@ -1,6 +1,7 @@
 // Graphics views without a device: the camera, the place on the device, and what they draw.
 #include "../dbroot/StubTest.h"
 #include "Gi/KvAbstractViewPE.h"
+#include "Gi/KvGiClipBoundary.h"
 #include "Gi/KvGiGeometrySimplifier.h"
 #include "Gs/KvGsViewImpl.h"
 #include "KvError.h"
@@ -121,6 +122,20 @@ TEST_F(View, drawsOnlyWhatIsBeforeTheEyeAndBetweenItsPlanes) {
   ASSERT_EQ(slice.numLines, 1);
   EXPECT_NEAR(slice.points[0].z, -200, 1e-9); // device units
   EXPECT_NEAR(slice.points[1].z, -50, 1e-9);
+
+  view->setBackClipOn(false);
+  KvGiClipBoundary part;
+  part.points = {{0.5, -1}, {1.5, 1}};
+  part.backClipping = true;
+  part.backDistance = -8;
+  view->setViewport3dClipping(&part);
+  EXPECT_EQ(view->viewport3dClipping()->points, part.points);
+  Picture rest;
+  view->drawTo(rest);
+  ASSERT_EQ(rest.numLines, 1);
+  EXPECT_NEAR(rest.points[0].z, -80, 1e-9);
+  view->setViewport3dClipping(nullptr);
+  EXPECT_EQ(view->viewport3dClipping(), nullptr);
 }
 
 TEST_F(View, drawsCurvesToHalfAPixel) {
