@@ -70,6 +70,7 @@ private:
   void addLine(Points points);
   void addPolygon(Points points);
   void addExtrudedLine(Points points, const KvGeVector3d& extrusion, bool isSmooth);
+  void addExtrudedLine(Points points, const KvGeVector3d& extrusion, Points corners);
   void addArea(const Line& ring, const KvGeVector3d& extrusion, bool isFilled, bool isSmooth);
   void addUnbounded(const KvGePoint3d& first, const KvGePoint3d& second, bool isRay);
   void addWideSegment(const KvGiPolyline& polyline, KvUInt32 segment, const KvGeMatrix3d& transform,

@@ -106,6 +106,7 @@ void KvGiFastExtCalc::textProc(const KvGeMatrix3d& transform, const KvGeVector3d
                                const KvChar* text, int length, KvUInt32 flags) {
   KvGePoint3d min, max;
   context()->textExtentsBox(style, text, length, flags, min, max);
+  if (min == max) return; // nothing is drawn of an empty text
   add(transformed({min, max}, transform), extrusion);
 }
 

@@ -75,17 +75,28 @@ void KvGiGeometrySimplifier::addPolygon(Points points) {
 
 // --- straight lines and areas
 
+static bool isClosed(std::span<const KvGePoint3d> points) {
+  return points.size() > 1 && points.front().distanceSqrdTo(points.back()) == 0;
+}
+
 // With an extrusion, `isSmooth` lines get edges only at their ends.
 void KvGiGeometrySimplifier::addExtrudedLine(Points points, const KvGeVector3d& extrusion, bool isSmooth) {
+  if (!isSmooth) return addExtrudedLine(points, extrusion, points);
+  if (isClosed(points)) return addExtrudedLine(points, extrusion, Points());
+  const KvGePoint3d ends[] = {points.front(), points.back()};
+  addExtrudedLine(points, extrusion, Points(ends, std::min<size_t>(points.size(), 2)));
+}
+
+// With an extrusion, the line gets edges at its corners.
+void KvGiGeometrySimplifier::addExtrudedLine(Points points, const KvGeVector3d& extrusion, Points corners) {
   addLine(points);
   if (extrusion.lengthSqrd() == 0) return;
   Line top;
   for (const KvGePoint3d& point : points) top.push_back(point + extrusion);
   if (points.size() > 1) addLine(top);
-  const bool isClosed = points.size() > 1 && points.front().distanceSqrdTo(points.back()) == 0;
-  for (size_t i = isClosed; i < points.size(); ++i) {
-    const KvGePoint3d edge[] = {points[i], top[i]};
-    if (!isSmooth || (!isClosed && (i == 0 || i + 1 == points.size()))) addLine(edge);
+  for (size_t i = isClosed(points); i < corners.size(); ++i) {
+    const KvGePoint3d edge[] = {corners[i], corners[i] + extrusion};
+    addLine(edge);
   }
 }
 
@@ -198,10 +209,11 @@ void KvGiGeometrySimplifier::ellipArcProc(const KvGeEllipArc3d& arc, KvGiArcType
 
 void KvGiGeometrySimplifier::plineProc(const KvGiPolyline& polyline, const KvGeMatrix3d& transform, KvUInt32 first,
                                        KvUInt32 end, const KvGeVector3d& extrusion) {
-  Line line;
+  Line line, corners; // the chords of arcs meet without an edge
   const auto finishLine = [&] {
-    if (!line.empty()) addExtrudedLine(line, extrusion, false);
+    if (!line.empty()) addExtrudedLine(line, extrusion, corners);
     line.clear();
+    corners.clear();
   };
   for (KvUInt32 i = first; i < end; ++i) {
     const KvGiPolyline::Vertex& vertex = polyline.vertices[i];
@@ -210,12 +222,13 @@ void KvGiGeometrySimplifier::plineProc(const KvGiPolyline& polyline, const KvGeM
       addWideSegment(polyline, i, transform, extrusion);
       continue;
     }
-    if (line.empty()) line.push_back(transform * polyline.startOf(i));
+    if (line.empty()) corners = line = {transform * polyline.startOf(i)};
     if (const auto arc = polyline.arcOf(i)) {
       const Line chords = chordsOf(KvGeEllipArc3d(*arc).transformBy(transform));
       line.insert(line.end(), chords.begin() + 1, chords.end() - 1);
     }
     line.push_back(transform * polyline.endOf(i));
+    corners.push_back(line.back());
   }
   finishLine();
 }

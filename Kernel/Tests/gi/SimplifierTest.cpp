@@ -90,6 +90,7 @@ const Drawer drawSquare = [](auto&, auto& g) { g.polygon(4, square); };
 
 TEST_F(Simplifier, reducesShapesUnderTurnedAndMirroredTransforms) {
   const KvGiPolyline::Vertex door[] = {{{0, 0}}, {{10, 0}, 1}, {{0, 0}, 0, 2, 2}};
+  const KvGiPolyline::Vertex arch[] = {{{0, 0}}, {{10, 0}, 1}, {{0, 0}}};
   const KvGiPolyline::Vertex endless[] = {{{0, 0}, 1e308}, {{10, 0}}};
   const KvGiPolyline::Vertex arrow[] = {{{0, 0}, 0, 0, 4}, {{10, 0}}};
   const KvGiPolyline::Vertex ring[] = {{{-5, 0}, 1, 2, 2}, {{5, 0}, 1, 2, 2}};
@@ -127,6 +128,12 @@ TEST_F(Simplifier, reducesShapesUnderTurnedAndMirroredTransforms) {
          g.polyline(2, square, &kZ);
        },
        4, 0, 26, 0},
+      {"thick arch", // with edges only at its two corners
+       [=](auto& d, auto& g) {
+         d.subEntityTraits().setThickness(3);
+         g.pline({arch, false, kZ});
+       },
+       4, 0, 2 * (10 + 5 * kPi) + 6, 0},
       {"thick circle",
        [](auto& d, auto& g) {
          d.subEntityTraits().setThickness(3);
