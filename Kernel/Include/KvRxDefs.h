@@ -31,6 +31,8 @@ struct KvRxClassValues { // the values with which a class is registered
 // Called by the macros.
 void kvrxInitClass(KvRxClass*& desc, KvRxClass* parent, const KvRxClassValues& values, KvAppNameCallback callback);
 void kvrxUninitClass(KvRxClass*& desc, const KvRxClassValues& values);
+// Fails the assertion that a class is in this state: "already initialized" or "not initialized yet".
+void kvrxAssertClassState(const KvString& className, const char* state, const char* file, int line);
 // Throws eNotInitialized for an unregistered class, whose C++ name is then part of the description.
 KvRxObjectPtr kvrxCreateOrThrow(const KvRxClass* desc, const char* className);
 

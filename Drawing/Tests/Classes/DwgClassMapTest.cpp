@@ -1,8 +1,10 @@
 #include "DbDwgClassMap.h"
 
+#include "DbLayerTable.h"
 #include "KvRxDictionary.h"
 #include "KvRxOverrule.h"
 #include "KvTestHost.h"
+#include "ResBuf.h"
 
 namespace {
 
@@ -64,6 +66,10 @@ TEST_F(DwgClassMap, refusesWhatDoesNotFit) {
   EXPECT_EQ(Lamp::desc(), nullptr);
   EXPECT_FALSE(kvrxClassDictionary()->has(L"AcDbLamp"));
   EXPECT_EQ(errorCodeOf([] { Lamp::rxUninit(); }), eNotInitialized);
+  EXPECT_EQ(errorCodeOf([] { KvDbLayerTable::rxInit(); }), eDuplicateKey);
+  EXPECT_EQ(errorCodeOf([] { KvResBuf::rxInit(); }), eAlreadyRegistered);
+  EXPECT_EQ(asserted("Class [\"\"KvDbLayerTable\"\"] is already initialized."), 1);
+  EXPECT_EQ(asserted("Class [\"\"KvResBuf\"\"] is already initialized."), 1);
 }
 
 TEST_F(DwgClassMap, aClassTakesOverTheOverrulesOfItsParent) {

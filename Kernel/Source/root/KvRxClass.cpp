@@ -150,10 +150,14 @@ void deleteKvRxClass(KvRxClass* cls) {
   cls->release();
 }
 
+void kvrxAssertClassState(const KvString& className, const char* state, const char* file, int line) {
+  const std::string text = "(\"Class [\"\"" + className.toUtf8() + "\"\"] is " + state + ".\",0)";
+  KvAssert(text.c_str(), file, line);
+}
+
 void kvrxInitClass(KvRxClass*& desc, KvRxClass* parent, const KvRxClassValues& v, KvAppNameCallback callback) {
   if (desc) {
-    const std::string text = std::string("(\"Class [\"\"") + v.className + "\"\"] is already initialized.\",0)";
-    KvAssert(text.c_str(), v.file, v.line);
+    kvrxAssertClassState(KvString::fromUtf8(v.className), "already initialized", v.file, v.line);
     throw KvError(eAlreadyRegistered);
   }
   desc = newKvRxClass(v.name, parent, v.constructor, v.dwgVersion, v.maintRelease, v.proxyFlags, v.dxfName, v.appName,
@@ -162,8 +166,7 @@ void kvrxInitClass(KvRxClass*& desc, KvRxClass* parent, const KvRxClassValues& v
 
 void kvrxUninitClass(KvRxClass*& desc, const KvRxClassValues& v) {
   if (!desc) {
-    const std::string text = std::string("(\"Class [\"\"") + v.className + "\"\"] is not initialized yet.\",0)";
-    KvAssert(text.c_str(), v.file, v.line);
+    kvrxAssertClassState(KvString::fromUtf8(v.className), "not initialized yet", v.file, v.line);
     throw KvError(eNotInitialized);
   }
   deleteKvRxClass(desc);

@@ -32,8 +32,16 @@ const KvChar* kvdbClassGuid(const KvRxClass* cls) {
   return nullptr;
 }
 
+static void assertState(const KvClassRow& row, const char* state, const std::source_location& where) {
+  kvrxAssertClassState(row.className, state, where.file_name(), static_cast<int>(where.line()));
+}
+
 void kvdbInitClass(KvRxClass*& desc, KvRxClass* parent, KvPseudoConstructor constructor, const KvClassRow& row,
-                   KvAppNameCallback callback) {
+                   KvAppNameCallback callback, std::source_location where) {
+  if (desc) {
+    assertState(row, "already initialized", where);
+    throw KvError(row.dwgType < 0 ? eAlreadyRegistered : eDuplicateKey);
+  }
   if (!parent) throw KvError(KvString(row.className) + L" is registered before its parent");
   if (row.dwgType < 0) {
     desc = newKvRxClass(row.name, parent, constructor, row.dwgVersion, row.maintRelease, row.proxyFlags, row.dxfName,
@@ -48,8 +56,11 @@ void kvdbInitClass(KvRxClass*& desc, KvRxClass* parent, KvPseudoConstructor cons
   if (row.guid) g_guids[desc] = row.guid;
 }
 
-void kvdbUninitClass(KvRxClass*& desc, const KvClassRow& row) {
-  if (!desc) throw KvError(eNotInitialized);
+void kvdbUninitClass(KvRxClass*& desc, const KvClassRow& row, std::source_location where) {
+  if (!desc) {
+    assertState(row, "not initialized yet", where);
+    throw KvError(eNotInitialized);
+  }
   if (row.guid) {
     const KvMutexAutoLock lock(g_guidsLock);
     g_guids.erase(desc);

@@ -6,6 +6,7 @@
 
 #include "KvError.h"
 #include "KvRxDefs.h"
+#include <source_location>
 #include <span>
 
 // The application names that files contain for our classes.
@@ -41,11 +42,12 @@ const KvChar* kvdbClassGuid(const KvRxClass* cls);
 // Implements subGetClassID: writes the 16 bytes of the GUID.
 KvResult kvdbCopyClassId(const KvChar* guid, void* classId);
 
-// Implementation of the macros. kvdbInitClass throws if the parent class is not registered yet, or if the class is
-// already registered.
+// Implementation of the macros. kvdbInitClass throws if the parent class is not registered yet. If the class is already
+// registered, or for kvdbUninitClass not registered yet, an assertion fails, and they throw.
 void kvdbInitClass(KvRxClass*& desc, KvRxClass* parent, KvPseudoConstructor constructor, const KvClassRow& row,
-                   KvAppNameCallback callback);
-void kvdbUninitClass(KvRxClass*& desc, const KvClassRow& row);
+                   KvAppNameCallback callback, std::source_location where = std::source_location::current());
+void kvdbUninitClass(KvRxClass*& desc, const KvClassRow& row,
+                     std::source_location where = std::source_location::current());
 KvRxObjectPtr kvdbCreateOrThrow(const KvRxClass* desc, const KvClassRow& row);
 
 // --- steps that do not register a class, with the row KV_STEP(position, Name)
