@@ -86,6 +86,24 @@ protected:
 };
 using KvDbSpatialFilterPtr = KvSmartPtr<KvDbSpatialFilter>;
 
+// --- inverted clips in files, whose format only knows clips that show the inside. An inverted clip is saved as a ring
+// that encloses the part to be shown, and its own outline is stored in the round-trip record of the filter.
+
+// Makes the ring: it runs along the frame and, through a slit of 4e-5, around the outline. If the outline reaches
+// beyond the frame, the ring does too. Returns false if the outline encloses no area or has coordinates that are not
+// finite.
+bool kvdbComputeInvertedClip(const KvArray<KvGePoint2d>& outline, const KvGeExtents2d& frame,
+                             KvArray<KvGePoint2d>& ring);
+// Stores both. Returns false, and stores nothing, if the outline has fewer than two points or the ring fewer than
+// three. The type and the version of the file make no difference.
+bool kvdbDecomposeInvertedClip(KvDbObject* filter, KvDb::SaveType type, KvDb::DwgVersion version,
+                               const KvArray<KvGePoint2d>& outline, const KvArray<KvGePoint2d>& ring);
+// Removes what was stored. `result` receives the outline if `other` is the stored ring or, without `wantsOutline`, the
+// ring if `other` is the stored outline. Otherwise another program has changed the clip, or nothing was stored: returns
+// false and leaves `result` unchanged.
+bool kvdbComposeInvertedClip(KvDbObject* filter, KvDb::SaveType type, KvDb::DwgVersion version,
+                             const KvArray<KvGePoint2d>* other, bool wantsOutline, KvArray<KvGePoint2d>& result);
+
 // Both transformations of the filter as they are stored; setting them changes nothing else.
 void kvDbGetSpatialFilterMatrices(const KvDbSpatialFilter& filter, KvGeMatrix3d& inverseBlock,
                                   KvGeMatrix3d& toClipSpace);

@@ -1,7 +1,7 @@
 // The ring that stands for an inverted clip in files.
+#include "DbSpatialFilter.h"
 #include "FromEnvironment.h"
 #include "Gi/KvGiClipBoundary.h"
-#include "Indexes/InvertedClip.h"
 #include <algorithm>
 #include <cstdlib>
 #include <gtest/gtest.h>

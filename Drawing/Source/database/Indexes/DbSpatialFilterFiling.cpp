@@ -1,4 +1,4 @@
-// Reading and writing clips. Only filers in memory store that a clip is inverted; for files see InvertedClip.h.
+// Reading and writing clips. Only filers in memory store that a clip is inverted; for files see DbSpatialFilter.h.
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbSpatialFilterImpl.h"
@@ -128,7 +128,7 @@ void Impl::decomposeForSave(KvDbObject* filter, KvDb::SaveType type, KvDb::DwgVe
   KvDbFilterImpl::decomposeForSave(filter, type, version);
   if (!m_isInverted || m_clip.points.size() < 2 || version <= KvDb::vAC12) return;
   const Outline ring = shownOutline();
-  if (kvdbSavesRoundTrip(filter)) kvdbDecomposeInvertedClip(filter, m_clip.points, ring);
+  if (kvdbSavesRoundTrip(filter)) kvdbDecomposeInvertedClip(filter, type, version, m_clip.points, ring);
   filter->assertWriteEnabled();
   m_clip.points = ring;
   m_isInverted = false;
@@ -136,7 +136,8 @@ void Impl::decomposeForSave(KvDbObject* filter, KvDb::SaveType type, KvDb::DwgVe
 
 void Impl::composeForLoad(KvDbObject* filter, KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo* auditInfo) {
   KvDbFilterImpl::composeForLoad(filter, type, version, auditInfo);
-  if (Outline outline; kvdbComposeInvertedClip(filter, m_clip.points, outline) && isUsable(outline)) {
+  if (Outline outline;
+      kvdbComposeInvertedClip(filter, type, version, &m_clip.points, true, outline) && isUsable(outline)) {
     m_clip.points = outline;
     m_isInverted = true;
   }

@@ -1,5 +1,5 @@
 // KvDbSpatialFilterImpl: the data of a clip. An inverted clip is always stored with its own outline; the ring that
-// stands for it in files (InvertedClip.h) is determined when it is needed, because it depends on what the block
+// stands for it in files (DbSpatialFilter.h) is determined when it is needed, because it depends on what the block
 // contains.
 #pragma once
 

@@ -143,20 +143,25 @@ Outline readPoints(KvRoundTripReader& in, const KvChar* key) {
 
 } // namespace
 
-void kvdbDecomposeInvertedClip(KvDbObject* filter, const Outline& outline, const Outline& ring) {
+bool kvdbDecomposeInvertedClip(KvDbObject* filter, KvDb::SaveType, KvDb::DwgVersion, const Outline& outline,
+                               const Outline& ring) {
+  if (outline.size() < 2 || ring.size() < 3) return false;
   KvRoundTripWriter out(filter);
   writePoints(out, kOutline, outline);
   writePoints(out, kRing, ring);
   out.append();
+  return true;
 }
 
-bool kvdbComposeInvertedClip(KvDbObject* filter, const Outline& ring, Outline& outline) {
+bool kvdbComposeInvertedClip(KvDbObject* filter, KvDb::SaveType, KvDb::DwgVersion, const Outline* other,
+                             bool wantsOutline, Outline& result) {
   KvRoundTripReader in(filter);
-  const Outline stored = readPoints(in, kOutline), storedRing = readPoints(in, kRing);
+  Outline wanted = readPoints(in, kOutline), compared = readPoints(in, kRing);
   in.finish();
+  if (!wantsOutline) wanted.swap(compared);
   const auto areEqual = [](const KvGePoint2d& a, const KvGePoint2d& b) { return a.isEqualTo(b); };
-  if (stored.isEmpty() || !std::ranges::equal(ring, storedRing, areEqual)) return false;
-  outline = stored;
+  if (!other || wanted.isEmpty() || !std::ranges::equal(*other, compared, areEqual)) return false;
+  result = wanted;
   return true;
 }
 
