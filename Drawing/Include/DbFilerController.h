@@ -46,6 +46,8 @@ public:
   ~KvDbFilerController() override; // clears the marks that it set on the objects of its database
   // Returns the loader for the stream's format, opened for reading. Throws if the format is not supported.
   static KvSmartPtr<KvDbFilerController> createFilerController(KvStreamBuf* stream, bool partial);
+  // Returns what loads the drawing; null if it is not being loaded and is not partially opened.
+  static KvDbFilerController* of(const KvDbDatabase* database);
 
   // --- information for filers
   virtual KvDbDatabase* database() const { return m_pDatabase; }

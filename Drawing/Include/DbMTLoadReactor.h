@@ -1,5 +1,11 @@
-// KvMTLoadReactor: derive from it to follow a load by several threads, and pass it to
-// KvDbFilerController::loadDrawingMT. The functions are called by the threads that read objects.
+// KvMTLoadReactor: derive from it to follow a load by several threads. The functions are called by the threads that
+// read objects.
+//
+//   drawing->readFile(stream, true);   // partially
+//   KvDbFilerController* loader = KvDbFilerController::of(drawing);
+//   loader->setUseMTEngine(8);
+//   loader->loadDrawingMT(nullptr, &reactor);
+//   drawing->closeInput();
 #pragma once
 
 #include "DbObjectId.h"

@@ -28,6 +28,10 @@ KvDbFilerController::~KvDbFilerController() {
   clearMarksOfLoading(m_pDatabase);
 }
 
+KvDbFilerController* KvDbFilerController::of(const KvDbDatabase* database) {
+  return database ? KvDbDatabaseState::getImpl(database)->filerController() : nullptr;
+}
+
 KvDb::DwgVersion KvDbFilerController::getDwgVer(KvDb::MaintReleaseVer* maintRelease) const {
   if (maintRelease) *maintRelease = m_maintVersion;
   return m_dwgVersion;

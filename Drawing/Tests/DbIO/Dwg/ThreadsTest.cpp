@@ -57,7 +57,7 @@ TEST_F(DwgThreads, mayContinueWhatOthersHaveBegun) {
   const std::string bytes = file();
   const DrawingImage whole(read(bytes));
   const KvDbDatabasePtr drawing = readPartially(bytes);
-  KvDbFilerController* loader = KvDbDatabaseState::getImpl(drawing)->filerController();
+  KvDbFilerController* loader = KvDbFilerController::of(drawing);
   loader->setUseMTEngine(1);
   EXPECT_THROW(loader->loadDrawingMT(nullptr, &interruption), KvError);
   loader->loadDrawingMT(openAs<KvDbBlockTableRecord>(in(drawing, door))->newIterator(), nullptr);
@@ -76,7 +76,7 @@ TEST_F(DwgThreads, tellAReactorOfBlockReferencesAndStopWhenItAsks) {
   const std::string bytes = file();
   const DrawingImage whole(read(bytes));
   const KvDbDatabasePtr drawing = readPartially(bytes);
-  KvDbFilerController* loader = KvDbDatabaseState::getImpl(drawing)->filerController();
+  KvDbFilerController* loader = KvDbFilerController::of(drawing);
   loader->setUseMTEngine(4);
   reactor.stops = true;
   EXPECT_THROW(loader->loadDrawingMT(nullptr, &reactor), KvError);
