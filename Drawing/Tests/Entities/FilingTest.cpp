@@ -1,4 +1,5 @@
 #include "DbObjectName.h"
+#include "DwgProxyFiler.h"
 #include "RoundTrip.h"
 #include "TestEntities.h"
 
@@ -91,8 +92,8 @@ TEST_F(EntityFiling, writesTheValuesOfDwgFilesInTheirOrder) {
   entity->setCastShadows(false);
   const std::pair<KvDb::DwgVersion, std::string> kRecords[] = {
       {KvDb::vAC32, "0 0 # 0 1 0 -24575 -1023475712 33554433 1.000000 # 0 1 0 0 2 1 0 0 0 0 0 29"},
-      {KvDb::vAC15, "0 0 # 0 # 0 # # 1 1.000000 # 0 1 1 0 0 29"},
-      {KvDb::vAC14, "0 0 # 0 # # 0 # 0 # # 1 1.000000 0"},
+      {KvDb::vAC15, "0 0 # 0 # 0 0 1 1.000000 # 0 1 1 0 0 29"},
+      {KvDb::vAC14, "0 0 # 0 # # 0 # 0 0 1 1.000000 0"},
   };
   for (const auto& [version, values] : kRecords) {
     KvStaticRxObject<RecordingDwgFiler> file;
@@ -142,6 +143,15 @@ TEST_F(EntityFiling, namesNeighboursInOldFilesOnce) {
     EXPECT_EQ(record(middle)->entityStub().next, next);
     EXPECT_EQ(loader.references, std::vector{next});
   }
+  KvProxyStuff alone;
+  alone.dwgVersion = KvDb::vAC15;
+  KvDwgProxyFiler filer(database, &alone);
+  filer.openW(&alone.data, nullptr);
+  middle->dwgOutFields(&filer);
+  filer.setIds(KvArray<KvDbTypedId>(filer.getIds()));
+  filer.close();
+  filer.openR(&alone.data, nullptr);
+  EXPECT_EQ(Wire::createObject()->dwgInFields(&filer), eOk);
 }
 
 TEST_F(EntityFiling, repairsWhatADwgFileLacks) {

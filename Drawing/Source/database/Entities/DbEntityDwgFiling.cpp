@@ -184,8 +184,9 @@ private:
     return m_impl.dwgInRefs(m_pFiler);
   }
 
-  // --- neighbours in the list. A flag replaces their ids if their handles directly precede and follow that of the
-  // entity.
+  // --- neighbours in the list, which only whole files contain. A flag replaces their ids if their handles directly
+  // precede and follow that of the entity.
+  bool isListed() const { return m_impl.isDBRO() && m_pFiler->controller(); }
   void outStub(const KvEntityStub& stub) {
     m_pFiler->wrSoftPointerId(stub.previous);
     m_pFiler->wrSoftPointerId(stub.next);
@@ -194,7 +195,7 @@ private:
   KvEntityStub inStub() { return {m_pFiler->rdSoftPointerId(), m_pFiler->rdSoftPointerId()}; }
 
   void outNeighbours() {
-    if (!m_impl.isDBRO()) {
+    if (!isListed()) {
       for (int i = 0; i < 2; ++i) m_pFiler->wrInt32(0);
       return;
     }
@@ -205,7 +206,7 @@ private:
     if (!areBeside) outStub(stub);
   }
   void inNeighbours() {
-    if (!m_impl.isDBRO()) {
+    if (!isListed()) {
       for (int i = 0; i < 2; ++i)
         if (m_pFiler->rdInt32() != 0) KvAssert("pFiler->rdInt32() == 0", __FILE__, __LINE__);
       return;
