@@ -189,18 +189,15 @@ TEST_F(ByName, userTextsAreUndone) {
 TEST_F(ByName, hooksTakeBackWhatTheyWrite) {
   addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Walls");
   const std::pair<const KvChar*, const KvChar*> cases[] = {
-      {L"CLAYER", L"Walls"},      {L"DIMBLK", L"Dot"},       {L"DIMBLK", L""},       {L"DIMLTYPE", L"Continuous"},
-      {L"DIMLTYPE", L""},         {L"DIMTXSTY", L""},        {L"UCSBASE", L"."},     {L"HPCOLOR", L"RGB:1,2,3"},
-      {L"HPCOLOR", L"NONE"},      {L"DIMDSEP", L"\xFF0C"},   {L"DRAGVS", L"Shaded"}, {L"DRAGVS", L""},
-      {L"CMLSTYLE", L"Standard"}, {L"CMATERIAL", L"Global"}, {L"CTAB", L"Layout2"}};
+      {L"CLAYER", L"Walls"},     {L"DIMBLK", L"Dot"},    {L"DIMBLK", L""},           {L"DIMLTYPE", L"Continuous"},
+      {L"DIMLTYPE", L""},        {L"UCSBASE", L"."},     {L"HPCOLOR", L"RGB:1,2,3"}, {L"HPCOLOR", L"NONE"},
+      {L"DIMDSEP", L"\xFF0C"},   {L"DRAGVS", L"Shaded"}, {L"DRAGVS", L""},           {L"CMLSTYLE", L"Standard"},
+      {L"CMATERIAL", L"Global"}, {L"CTAB", L"Layout2"}};
   for (const auto& [name, value] : cases) {
     SCOPED_TRACE(KvString(name).toUtf8());
     EXPECT_NO_THROW(type(name, value));
     EXPECT_EQ(shown(name), value);
   }
-  set(L"DIMDSEP", 0);
-  type(L"DIMDSEP", shown(L"DIMDSEP"));
-  EXPECT_EQ(number(L"DIMDSEP"), 0);
   EXPECT_EQ(shown(L"CVIEWDETAILSTYLE"), L"Imperial24");
   EXPECT_EQ(shown(L"DWGCODEPAGE"), L"ANSI_1252");
   EXPECT_EQ(hooked(L"DIMZIN", KvResBuf::newRb(280, KvInt8(-1)), KvSysVarInfo::kOutward)->getInt16(), 255);
@@ -209,7 +206,8 @@ TEST_F(ByName, hooksTakeBackWhatTheyWrite) {
 TEST_F(ByName, aHookThatFailsLeavesTheValue) {
   const Case cases[] = {{L"DIMALT", whole(2)},         {L"DIMALT", wide(65536)},       {L"DIMZIN", whole(300)},
                         {L"DIMDSEP", text(L".,")},     {L"DIMDSEP", text(L"\x1F600")}, {L"CECOLOR", text(L"x")},
-                        {L"CLAYER", text(L"Nowhere")}, {L"DIMBLK", text(L"Blunt")},    {L"DRAGVS", text(L"Dull")}};
+                        {L"CLAYER", text(L"Nowhere")}, {L"DIMBLK", text(L"Blunt")},    {L"DRAGVS", text(L"Dull")},
+                        {L"DIMDSEP", text(L"")},       {L"DIMTXSTY", text(L"")}};
   for (const auto& [name, value] : cases) {
     const KvResBufPtr copy = value->clone();
     EXPECT_THROW(hooked(name, copy, KvSysVarInfo::kInward), KvError) << KvString(name).toUtf8();

@@ -61,16 +61,17 @@ void map_type_KVTCODEPAGE(KvDbDatabase*, KvResBuf* value, int direction) {
   KvString_to_resbuf(KvString(getCodePageStr(hookedAs<KvCodePageId>(value))).makeUpper(), value);
 }
 
-// The character 0 is converted to the empty text, and back.
+// The character 0 becomes an empty text, which cannot be converted back.
 void map_type_KVTCHAR(KvDbDatabase*, KvResBuf* value, int direction) {
   if (!isInward(direction)) return KvString_to_resbuf(KvString(KvChar(hookedAs<KvUInt16>(value))), value);
   const KvString text = hookedAs<KvString>(value);
-  if (text.getLength() > 1 || static_cast<KvUInt32>(text.c_str()[0]) > 0xFFFF) throw KvError(eInvalidInput);
+  if (text.getLength() != 1 || static_cast<KvUInt32>(text.c_str()[0]) > 0xFFFF) throw KvError(eInvalidInput);
   KvInt16_to_resbuf(static_cast<KvInt16>(text.c_str()[0]), value);
 }
 
 // --- records of tables
 
+// `noneName` stands for no record. If it is null, there must be one.
 void map_type_TABLE_RECORD_ID(const KvDbObjectId& table, KvResBuf* value, int direction, const KvChar* noneName) {
   const KvSmartPtr<KvDbSymbolTable> records = table.safeOpenObject();
   const KvString none(noneName ? noneName : L"");
@@ -79,7 +80,7 @@ void map_type_TABLE_RECORD_ID(const KvDbObjectId& table, KvResBuf* value, int di
     return KvString_to_resbuf(id.isNull() ? none : KvDbSymUtil::getSymbolName(id), value);
   }
   const KvString name = hookedAs<KvString>(value);
-  if (name == none) return KvDbObjectId_to_resbuf(KvDbObjectId(), value);
+  if (noneName && name == none) return KvDbObjectId_to_resbuf(KvDbObjectId(), value);
   const KvDbObjectId id = records->getAt(name);
   if (id.isErased()) throw KvError(eInvalidInput);
   KvDbObjectId_to_resbuf(id, value);
@@ -91,7 +92,7 @@ void map_type_TABLE_RECORD_ID(const KvDbObjectId& table, KvResBuf* value, int di
   }
 KV_TABLE_HOOK(KVTLAYERID, Layer, nullptr)
 KV_TABLE_HOOK(KVTTEXTSTYLEID, TextStyle, nullptr)
-KV_TABLE_HOOK(KVTLINETYPEID, Linetype, nullptr)
+KV_TABLE_HOOK(KVTLINETYPEID, Linetype, L"")
 KV_TABLE_HOOK(KVTDIMSTYLEID, DimStyle, nullptr)
 KV_TABLE_HOOK(KVTUCSID, UCS, L".")
 #undef KV_TABLE_HOOK
