@@ -69,7 +69,7 @@ public:
 //                      exists, does nothing and returns eOk.
 //   removeContext      Erases the scale object. Returns eKeyNotFound if there is no such scale, and eScaleInUse if it
 //                      is a current scale or the unit scale.
-//   lockContext        Not supported: lockContext and unlockContext return eNotImplemented, locked() returns true.
+//   lockContext        Not supported: lockContext and unlockContext return eNotApplicable, locked() returns true.
 
 class KvDbAnnotationScaleCollection : public KvDbObjectContextCollection { // KVDB_ANNOTATIONSCALES_COLLECTION
 public:

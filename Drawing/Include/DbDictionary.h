@@ -21,7 +21,8 @@ public:
   virtual KvString name() const = 0;
   virtual KvDbObjectPtr getObject(KvDb::OpenMode mode = KvDb::kForRead) const = 0; // null if it cannot be opened
   virtual KvDbObjectId objectId() const = 0;
-  virtual bool setPosition(const KvDbObjectId& id) = 0; // returns false and does not move if no entry has this id
+  // Returns false and does not move if no entry has this id, or if it is null.
+  virtual bool setPosition(const KvDbObjectId& id) = 0;
 };
 using KvDbDictionaryIteratorPtr = KvSmartPtr<KvDbDictionaryIterator>;
 

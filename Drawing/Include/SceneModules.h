@@ -9,6 +9,7 @@ class KvDbDatabase;
 // "QX_Ave": objects that are shown in all views of model space.
 class KvAveModule : public KvRxModule {
 public:
+  KV_DECLARE_MEMBERS(KvAveModule);
   virtual void collectObjects(KvDbDatabase* database, KvArray<KvRxObjectPtr>& objects) = 0; // appends them
 };
 

@@ -4,6 +4,7 @@
 #include "KvRxDynamicLinker.h"
 #include "Loader.h"
 #include "ProxyClass.h"
+#include "SceneModules.h"
 #include "HostServices.h"
 
 namespace {
@@ -25,6 +26,13 @@ struct DimensionsModule : KvRxModule {
   static inline bool isLoaded = false;
 };
 KV_REGISTER_STATIC_MODULE("RecomputeDimBlock", DimensionsModule);
+
+struct SceneModule : KvAveModule {
+  void initModule() override {}
+  void uninitModule() override {}
+  void collectObjects(KvDbDatabase*, KvArray<KvRxObjectPtr>&) override {}
+};
+KV_REGISTER_STATIC_MODULE("QX_Ave", SceneModule);
 
 } // namespace
 
@@ -51,4 +59,11 @@ TEST_F(Host, loadsTheModuleForDimensionsWithNewDrawingsIfItIsRequired) {
     services.createDatabase();
     EXPECT_EQ(DimensionsModule::isLoaded, isRequired);
   }
+}
+
+TEST_F(Host, findsTheInterfaceOfAModule) {
+  EXPECT_TRUE(KvAveModule::createObject().isNull());
+  const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"QX_Ave");
+  EXPECT_EQ(KvAveModule::cast(module).get(), module.get());
+  EXPECT_TRUE(KvAveModule::cast(kvrxDynamicLinker()->loadModule(L"RecomputeDimBlock")).isNull());
 }

@@ -88,12 +88,14 @@ TEST_F(DictionaryOperations, areWalkedInThreeOrders) {
   EXPECT_EQ(namesIn(root, KvRx::kDictSorted), "A b c");
   EXPECT_EQ(namesIn(root, KvRx::kDictByIdReversed), "c A b");
   EXPECT_TRUE(root->newIterator(static_cast<KvRx::DictIterType>(3)).isNull());
+  const KvDbObjectId removed = root->remove(L"b");
+  for (const KvDbObjectId& id : {removed, KvDbObjectId()}) EXPECT_FALSE(root->newIterator()->setPosition(id));
   std::string erasedOnTheWay;
   for (KvDbDictionaryIterator& entry : *root) {
     erasedOnTheWay += entry.name().toUtf8();
     EXPECT_EQ(entry.getObject(KvDb::kForWrite)->erase(), eOk);
   }
-  EXPECT_EQ(erasedOnTheWay, "bAc");
+  EXPECT_EQ(erasedOnTheWay, "Ac");
   EXPECT_EQ(root->numEntries(), 0u);
 }
 

@@ -165,6 +165,7 @@ TEST_F(Scales, comeBackAloneWhenEmptyingTheListIsUndone) {
   EXPECT_NE(kvdbFindScale(database, L"1:2"), first);
   EXPECT_EQ(namesIn(plain()).size(), 17u);
   database->undo();
+  EXPECT_TRUE(plain()->lockContext(newScale(L"1:2")) == eNotApplicable && plain()->unlockContext() == eNotApplicable);
   EXPECT_EQ(list()->numEntries(), 17u);
   EXPECT_EQ(kvdbFindScale(database, L"1:2"), first);
   EXPECT_EQ(context(L"1:2")->getDrawingUnits(), 2);

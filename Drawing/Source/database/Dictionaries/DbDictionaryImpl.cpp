@@ -252,7 +252,7 @@ public:
   KvDbObjectId objectId() const override { return item().val; }
   KvDbObjectPtr getObject(KvDb::OpenMode mode) const override { return objectId().openObject(mode); }
   bool setPosition(const KvDbObjectId& id) override {
-    for (KvInt64 i = 0; i < count(); ++i)
+    for (KvInt64 i = 0; i < count() && !id.isNull(); ++i) // places of removed entries have null ids
       if (itemAt(i).val == id) {
         m_position = i;
         return true;

@@ -95,8 +95,8 @@ public:
     return scale->isUnitScale() ? eScaleInUse : scale->erase();
   }
 
-  KvResult lockContext(const KvDbObjectContext*) override { return eNotImplemented; }
-  KvResult unlockContext() override { return eNotImplemented; }
+  KvResult lockContext(const KvDbObjectContext*) override { return eNotApplicable; }
+  KvResult unlockContext() override { return eNotApplicable; }
   bool locked() const override { return true; }
 
   KvDbObjectContextCollectionIteratorPtr newIterator() const override {

@@ -4,7 +4,10 @@
 #include "KvRxArrayIterator.h"
 #include "KvRxDynamicLinker.h"
 #include "KvRxObjectImpl.h"
+#include "Module/ClassTable.h"
 #include "SceneModules.h"
+
+KV_DEFINE_ABSTRACT_CLASS(KvAveModule, KvRxModule);
 
 // Returns null if the module is missing. Throws KvError_NotThatKindOfClass if it has another interface.
 template<class Interface> static Interface* findModule(const KvChar* name) {
