@@ -1,9 +1,9 @@
 #include "JoiningDrawings.h"
 
 #include "DbDatabase.h"
-#include "DbLinetypeTableRecord.h"
 #include "DbObjectImpl.h"
 #include "ReferencedIds.h"
+#include "Tables/DbDrawingTables.h"
 
 bool kvdbCanJoin(const KvDbObject* object, const KvDbDatabase* drawing) {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
@@ -11,9 +11,9 @@ bool kvdbCanJoin(const KvDbObject* object, const KvDbDatabase* drawing) {
   if (!own || own == drawing) return true;
   if (impl->isDBRO() || own->xrefBlockId().originalDatabase() != drawing) return false;
   const auto leadsElsewhere = [&](KvDb::ReferenceType, const KvDbObjectId& id) {
-    // each drawing has its own "ByLayer"
-    return !id.isNull() && id.database() != drawing &&
-           !id.objectClass()->isDerivedFrom(KvDbLinetypeTableRecord::desc());
+    if (id.isNull() || id.database() == drawing) return false;
+    const KvDbObjectPtr object = id.openObject();
+    return object.isNull() || !kvdbHasFixedName(object); // each drawing has its own "ByLayer"
   };
   return kvdbReferencedIds(object, leadsElsewhere).isEmpty();
 }

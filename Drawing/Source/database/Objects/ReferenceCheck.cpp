@@ -2,7 +2,10 @@
 
 #include "Database/DbDatabaseState.h"
 #include "DbRoot/KvErrorWithId.h"
+#include "DbSymbolTableRecord.h"
 #include "JoiningDrawings.h"
+#include "Tables/DbDrawingTables.h"
+#include "Tables/StandIns.h"
 
 namespace {
 
@@ -10,6 +13,15 @@ namespace {
 bool isWithin(const KvDbDatabase* drawing, const KvDbObjectId& id) {
   const KvDbDatabase* theirs = id.originalDatabase();
   return theirs && (theirs == drawing || theirs->xrefBlockId().originalDatabase() == drawing);
+}
+
+// Records of a loaded xref that have no copy in the drawing cannot be saved with it. Returns the drawing's own
+// "ByLayer" for that of the xref, and null for any other such record.
+KvDbObjectId ownRecord(const KvDbDatabase* drawing, const KvDbObjectId& id) {
+  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
+  if (record.isNull() || id.originalDatabase() == drawing) return id;
+  return kvdbHasFixedName(record) ? kvdbStandInFor(id, drawing, [](const KvDbObjectId&) { return false; })
+                                  : KvDbObjectId();
 }
 
 } // namespace
@@ -31,7 +43,11 @@ KvResult kvdbCheckReference(const KvDbObject* user, KvDbObjectId& id, const KvRx
   if (const KvDbDatabase* drawing = user->database(); drawing && id.originalDatabase() != drawing) {
     KvDbObjectId own = id;
     own.convertToRedirectedId();
-    if (!isWithin(drawing, own) && !kvdbCanJoin(user, own.database())) return eDifferentDatabase;
+    if (isWithin(drawing, own))
+      own = ownRecord(drawing, own);
+    else if (!kvdbCanJoin(user, own.database()))
+      return eDifferentDatabase;
+    if (own.isNull()) return eDifferentDatabase;
     id = own;
   }
   if (id.isErased()) return eWasErased;
