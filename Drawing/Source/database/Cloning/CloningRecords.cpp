@@ -2,12 +2,14 @@
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "CloneSteps.h"
 #include "DbIdMappingImpl.h"
+#include "DbLayerTableRecord.h"
 #include "DbObjectName.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "DbXlateFilerImpl.h"
 #include "Host/HostReports.h"
 #include "XRef/DbDrawingXrefs.h"
+#include "XRef/LayerOverrides.h"
 #include "XRef/XrefSteps.h"
 #include <algorithm>
 
@@ -189,6 +191,16 @@ static void mergeXrefTable(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMappi
   kvdbAddClonedRecord(pair, table, idMap, copy, impl->mergeRule(idMap));
 }
 
+// Searching for the files takes long, so the mapping of the library keeps the result for the other records.
+static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbBlockTableRecord* block) {
+  const KvDbIdMappingImplPtr known = KvDbIdMappingImpl::cast(&idMap);
+  if (!known.isNull() && known->m_isSameXref.contains(original)) return known->m_isSameXref[original];
+  const KvDbBlockTableRecordPtr theirs = KvDbBlockTableRecord::cast(original.openObject());
+  const bool isSame = !theirs.isNull() && kvdbIsSameXref(theirs, block);
+  if (!known.isNull()) known->m_isSameXref[original] = isSame;
+  return isSame;
+}
+
 // Adds a copy of a record that an xref of the source drawing has brought there. If the destination has the same xref,
 // the copy belongs to it, too, and its record with that name is used instead. Otherwise, the copy becomes an ordinary
 // record, "Site$0$Walls", and the function returns false.
@@ -196,15 +208,14 @@ static bool addToSameXref(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMappin
   KvDbSymbolTableRecordImpl* impl = implOf<KvDbSymbolTableRecordImpl>(copy);
   const KvDbObjectId original = KvDbSymbolTableRecordImpl::xRefBlockId(copy);
   const KvDbIdPair blocks = kvdbPairOf(idMap, original);
-  const KvDbBlockTableRecordPtr theirs = KvDbBlockTableRecord::cast(original.openObject()),
-                                block = KvDbBlockTableRecord::cast(blocks.value().openObject());
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blocks.value().openObject());
   // Blocks of nested xrefs have been paired by their files.
-  const bool isPaired = blocks.isCloned() || !idMap.insertingXrefBlockId().isNull();
-  if (!block.isNull() && block->isFromExternalReference() &&
-      (isPaired || (!theirs.isNull() && kvdbIsSameXref(theirs, block)))) {
+  const bool isOfXref = !idMap.insertingXrefBlockId().isNull(), isPaired = blocks.isCloned() || isOfXref;
+  if (!block.isNull() && block->isFromExternalReference() && (isPaired || isSameXref(idMap, original, block))) {
     impl->setDependence(blocks.value());
     impl->setXrefResolved(false);
-    kvdbAddClonedRecord(pair, table, idMap, copy, KvDb::kDrcIgnore);
+    const bool isAdded = kvdbAddClonedRecord(pair, table, idMap, copy, KvDb::kDrcIgnore);
+    if (isAdded && isOfXref && copy->isKindOf(KvDbLayerTableRecord::desc())) kvdbMarkLayerAsProvisional(copy);
     return true;
   }
   KvString name = copy->getName();

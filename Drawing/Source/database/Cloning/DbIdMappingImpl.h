@@ -5,6 +5,7 @@
 #include "Undo/AllOrNothing.h"
 #include "DbIdMapping.h"
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 class KvDbIdMappingImpl : public KvDbIdMapping {
@@ -34,6 +35,8 @@ public:
   KvDb::DuplicateRecordCloning m_rule = KvDb::kDrcIgnore;
   WblockKind m_wblockKind = kOfObjects;
   KvDbObjectId m_insertingXrefBlockId;
+  // By xref of the source: whether the xref with this name in the destination shows the same file.
+  std::unordered_map<KvDbStub*, bool> m_isSameXref;
   // of a copy operation that may take several calls; kept after it has ended
   std::optional<KvDbAtomicChange> m_transaction;
 

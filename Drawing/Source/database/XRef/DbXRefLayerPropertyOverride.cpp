@@ -80,19 +80,36 @@ KvInt32 differencesOf(const Layer& host, const Layer& source) {
 constexpr const KvChar* kOverrideApp = L"AcXRefLayerPropertyOverride";
 std::atomic<bool> g_recordsOverrides{true};
 
-KvInt32 getXrefLayerOverrideMask(const KvDbObject* layer) { // negative if there is none
+// A further bit, for a layer that another drawing has brought along: its own xref has not been loaded yet.
+constexpr KvInt32 kIsProvisional = 1 << 30;
+
+KvInt32 storedMask(const KvDbObject* layer) { // negative if there is none
   const KvResBufPtr data = layer->xData(kOverrideApp);
   const KvResBufPtr mask = data.isNull() ? nullptr : data->next();
   return !mask.isNull() && mask->restype() == 1071 ? mask->getInt32() : -1;
 }
 
-void setXrefLayerOverrideMask(KvDbObject* layer, KvInt32 mask) {
-  const KvInt32 old = getXrefLayerOverrideMask(layer);
+bool isProvisional(const KvDbObject* layer) {
+  const KvInt32 mask = storedMask(layer);
+  return mask >= 0 && mask & kIsProvisional;
+}
+
+KvInt32 getXrefLayerOverrideMask(const KvDbObject* layer) { // negative if there is none
+  const KvInt32 mask = storedMask(layer);
+  return mask < 0 ? mask : mask & ~kIsProvisional;
+}
+
+void storeMask(KvDbObject* layer, KvInt32 mask) {
+  const KvInt32 old = storedMask(layer);
   if (old == mask) return;
   kvThrowIfFailed(layer->upgradeOpen());
   const KvResBufPtr data = old >= 0 ? layer->xData(kOverrideApp) : KvResBuf::newRb(1001, kOverrideApp);
   (old >= 0 ? data->next() : data->setNext(KvResBuf::newRb(1071)))->setInt32(mask);
   KvDbObjectImpl::setXDataAddingApp(layer, data);
+}
+
+void setXrefLayerOverrideMask(KvDbObject* layer, KvInt32 mask) {
+  storeMask(layer, isProvisional(layer) ? mask | kIsProvisional : mask);
 }
 
 // --- layers
@@ -111,11 +128,16 @@ KvDbLayerTableRecordPtr layerBehind(const KvDbObjectId& id) {
   return Layer::cast(layer);
 }
 
-KvDbLayerTableRecordPtr getXrefSourceLayer(const Layer* layer) {
-  if (!layer->isDependent()) return nullptr;
+// the loaded drawing of the xref to which the layer belongs; null if there is none
+const KvDbDatabase* drawingOfXref(const Layer* layer) {
   const KvDbBlockTableRecordPtr block =
       KvDbBlockTableRecord::cast(KvDbSymbolTableRecordImpl::xRefBlockId(layer).openObject());
-  const KvDbDatabase* reference = block.isNull() ? nullptr : block->xrefDatabase();
+  return block.isNull() ? nullptr : block->xrefDatabase();
+}
+
+KvDbLayerTableRecordPtr getXrefSourceLayer(const Layer* layer) {
+  if (!layer->isDependent()) return nullptr;
+  const KvDbDatabase* reference = drawingOfXref(layer);
   if (!reference) return nullptr;
   const KvString name = layer->getName();
   const KvDbSymbolTablePtr table = reference->getLayerTableId().safeOpenObject();
@@ -199,15 +221,21 @@ void KvXRefLayerPropertyOverride::removeXRefLayerOverrides(KvDbDatabase* databas
 // The setters also record the properties that are copied here, so the old list is restored afterwards. Recording is not
 // disabled instead, because changes by other threads would not be recorded meanwhile.
 void refreshXrefLayerProperties(KvDbDatabase* reference, KvDbDatabase* host) {
-  const KvInt32 mode = host->appServices()->getVISRETAINMODE();
-  if (!host->getVISRETAIN() || mode == 0 || host->version() < KvDb::vAC32) return;
+  if (!host->getVISRETAIN()) return;
+  const KvInt32 mode = host->version() < KvDb::vAC32 ? 0 : host->appServices()->getVISRETAINMODE();
   for (const KvDbObjectId& id : layersOf(reference)) {
-    const KvDbLayerTableRecordPtr source = layerBehind(id), layer = Layer::cast(id.openObject(KvDb::kForWrite));
-    if (source.isNull() || layer.isNull() || !layer->isDependent()) continue; // layer "0" is that of the host drawing
+    const KvDbLayerTableRecordPtr source = layerBehind(id), layer = Layer::cast(id.openObject());
+    // Other layers are those of the host drawing itself, such as "0", or of an xref that the loaded drawing contains.
+    if (source.isNull() || layer.isNull() || drawingOfXref(layer) != reference) continue;
+    const KvInt32 taken = isProvisional(layer) ? ~0 : mode;
+    if (taken == 0) continue;
+    kvThrowIfFailed(layer->upgradeOpen());
     const KvInt32 overrides = overridesOf(id);
     for (size_t type = 0; type < std::size(kLayerProperties); ++type)
-      if (mode & ~overrides & bitOfProperty(type) && kLayerProperties[type].differs(*layer, *source))
+      if (taken & ~overrides & bitOfProperty(type) && kLayerProperties[type].differs(*layer, *source))
         kLayerProperties[type].copy(*layer, *source);
-    if (g_recordsOverrides) setXrefLayerOverrideMask(layer, overrides);
+    if (g_recordsOverrides || isProvisional(layer)) storeMask(layer, overrides);
   }
 }
+
+void kvdbMarkLayerAsProvisional(KvDbObject* layer) { storeMask(layer, kIsProvisional); }
