@@ -66,11 +66,11 @@ void KvDbDrawingXrefs::moveToHostDrawing(const KvDbObjectId& id, const KvXrefLin
   moveRecord(id, abroad, m_link.blockId);
 }
 
-void KvDbDrawingXrefs::forwardRecords(const std::vector<KvXrefLink::Bound>& records, bool on) {
+void KvDbDrawingXrefs::forwardRecords(const std::vector<KvXrefLink::Bound>& records) {
   applyLink(false);
   for (const KvXrefLink::Bound& record : records)
-    on ? m_link.mapping->assign({record.id, record.hostId, false, true, false})
-       : void(m_link.mapping->remove(record.id));
+    record.hostId.isNull() ? void(m_link.mapping->remove(record.id))
+                           : m_link.mapping->assign({record.id, record.hostId, false, true, false});
   applyLink(true);
 }
 
@@ -148,6 +148,13 @@ void KvDbDrawingXrefs::releaseUnloadedXrefs() {
   propagateRenderingMode();
   for (const Cached& cached : std::vector(m_cached)) // reactors are notified and may call this object
     removeCachedXrefDatabase(cached.reference);
+}
+
+std::vector<KvDbDatabasePtr> KvDbDrawingXrefs::loadedXrefs() const {
+  std::vector<KvDbDatabasePtr> loaded;
+  for (const Cached& cached : m_cached)
+    if (!of(cached.reference).link().mapping.isNull()) loaded.push_back(cached.reference);
+  return loaded;
 }
 
 void KvDbDrawingXrefs::propagateRenderingMode() {

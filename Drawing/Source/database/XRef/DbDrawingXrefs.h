@@ -41,8 +41,7 @@ public:
   void setLink(KvXrefLink link);
   void setXrefIdMapping(KvDbIdMapping* idMap); // also sets blockId to the inserting block of the mapping; keeps `loans`
   void moveToHostDrawing(const KvDbObjectId& record, const KvXrefLink::Place& abroad);
-  // Adds the records to the mapping, or removes them.
-  void forwardRecords(const std::vector<KvXrefLink::Bound>& records, bool on);
+  void forwardRecords(const std::vector<KvXrefLink::Bound>& records); // changes the mapping; null ids remove the pair
   void renameLoans(const KvString& formerPrefix, const KvString& prefix);      // also in the table of the host drawing
   void addBoundRecord(const KvDbObjectId& record, const KvDbObjectId& hostId); // used from the next merge on
 
@@ -71,6 +70,7 @@ public:
   void addCachedXrefDatabase(const KvDbObjectId& block, const FileState& file, KvDbDatabase* reference);
   void removeCachedXrefDatabase(KvDbDatabase* reference); // no effect while it is loaded as an xref
   void releaseUnloadedXrefs();                            // call this when the undo history has been deleted
+  std::vector<KvDbDatabasePtr> loadedXrefs() const;       // without those that have their original names at the moment
   // Loaded xrefs are in the mode for rendering with several threads while the host drawing is.
   void propagateRenderingMode();
 

@@ -10,16 +10,19 @@
 #include "Tables/DbSymbolTableImpl.h"
 #include "Undo/DatabaseRecords.h"
 #include "XrefSteps.h"
+#include <map>
+#include <optional>
 #include <set>
 #include <unordered_set>
 
 KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host) {
   KvDbObjectIdArray blocks;
   const KvDbSymbolTablePtr table = host->getBlockTableId().safeOpenObject();
-  for (const KvDbObjectId& id : table->ids())
-    if (const auto block = KvDbBlockTableRecord::cast(id.openObject());
-        !block.isNull() && block->isFromExternalReference())
-      blocks.append(id);
+  for (const KvDbObjectId& id : table->ids()) {
+    if (id.originalDatabase() != host) continue; // a block of a loaded drawing
+    const auto block = KvDbBlockTableRecord::cast(id.openObject());
+    if (!block.isNull() && block->isFromExternalReference()) blocks.append(id);
+  }
   return blocks;
 }
 
@@ -81,46 +84,110 @@ bool kvdbIsSameXref(const KvDbBlockTableRecord* block, const KvDbBlockTableRecor
 
 namespace {
 
-// The records that a loaded drawing has of its xref, each with that of the same name in the host drawing, where this
-// xref has the block.
+// Calls `visit` with each record that the loaded drawing itself has in the table, whatever its id leads to.
+template<class Visit> void forEachOwnRecord(const KvDbObjectId& tableId, Visit visit) {
+  const KvDbSymbolTablePtr table = tableId.openObject();
+  if (table.isNull()) return;
+  for (const KvDbObjectId& id : implOf<KvDbSymbolTableImpl>(table)->items()) {
+    KvDbObjectPtr object;
+    if (id.isNull() || id.openOwnObject(object) != eOk) continue;
+    if (const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object); !record.isNull())
+      visit(id, record.get());
+  }
+}
+
+// The counterparts in the host drawing for the records of one table of a nested xref, by their names without that of
+// the xref. Empty unless the xref is loaded or has been bound.
+class NestedRecords {
+public:
+  NestedRecords(const KvDbObjectId& block, KvUInt32 table) : m_block(block), m_table(table) {
+    const KvDbBlockTableRecordPtr opened = block.safeOpenObject();
+    m_isBound = !opened->isFromExternalReference();
+    if (!kvdbHasOwnXrefDatabase(opened)) return;
+    const KvDbDatabase* const xref = opened->xrefDatabase();
+    const KvDbIdMappingPtr idMap = KvDbDrawingXrefs::of(xref).link().mapping;
+    if (idMap.isNull()) return;
+    forEachOwnRecord(kvdbDependentTables(xref)[table],
+                     [&](const KvDbObjectId& id, const KvDbSymbolTableRecord* record) {
+                       m_ids.emplace(plainName(record->getName()), kvdbPairOf(*idMap, id).value());
+                     });
+  }
+
+  KvDbObjectId find(const KvString& name) const { // null if there is none
+    if (m_isBound) {
+      const KvDbSymbolTablePtr table = kvdbDependentTables(m_block.database())[m_table].safeOpenObject();
+      return table->getAt(KvDbSymUtil::getSymbolName(m_block) + L"$0$" + name);
+    }
+    const auto found = m_ids.find(plainName(name));
+    return found == m_ids.end() || found->second.isErased() ? KvDbObjectId() : found->second;
+  }
+
+private:
+  // Records of an xref that this one contains have other names in drawings that do not follow it.
+  static KvString plainName(KvString name) {
+    name.replace(L"|", L"$0$");
+    return name;
+  }
+
+  const KvDbObjectId m_block;
+  const KvUInt32 m_table;
+  bool m_isBound = false;
+  std::map<KvString, KvDbObjectId, KvString::lessnocase> m_ids;
+};
+
+// The records that a loaded drawing has of its xref, which has the block in the host drawing. Each has the record of
+// the host drawing that is used instead; null if there is none.
 std::vector<KvXrefLink::Bound> recordsOfNested(const KvDbDatabase* reference, const KvDbIdMapping& idMap,
                                                const KvDbObjectId& block) {
   std::vector<KvXrefLink::Bound> found;
-  const KvDbDatabase* const host = block.database();
-  const KvDbObjectIdArray own = kvdbDependentTables(reference), hosts = kvdbDependentTables(host);
-  for (KvUInt32 i = 0; i < own.size(); ++i) {
-    const KvDbSymbolTablePtr table = own[i].openObject(), hostTable = hosts[i].openObject();
-    if (table.isNull() || hostTable.isNull()) continue;
-    for (const KvDbObjectId& id : implOf<KvDbSymbolTableImpl>(table)->items()) {
-      KvDbObjectPtr object;
-      if (id.isNull() || id.openOwnObject(object) != eOk) continue;
-      const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
-      if (record.isNull() || !record->isDependent() ||
-          kvdbPairOf(idMap, KvDbSymbolTableRecordImpl::xRefBlockId(record)).value() != block)
-        continue;
+  const KvDbObjectIdArray tables = kvdbDependentTables(reference);
+  for (KvUInt32 i = 0; i < tables.size(); ++i) {
+    std::optional<NestedRecords> nested;
+    forEachOwnRecord(tables[i], [&](const KvDbObjectId& id, const KvDbSymbolTableRecord* record) {
+      if (!record->isDependent() || kvdbPairOf(idMap, KvDbSymbolTableRecordImpl::xRefBlockId(record)).value() != block)
+        return;
+      if (!nested) nested.emplace(block, i);
       const KvString name = record->getName();
-      const KvDbObjectId counterpart = hostTable->getAt(KvDbSymUtil::getSymbolName(block) + name.mid(name.find(L'|')));
-      if (counterpart.originalDatabase() == host) found.push_back({id, counterpart});
-    }
+      found.push_back({id, nested->find(name.mid(name.find(L'|') + 1))});
+    });
   }
   return found;
 }
 
+// Calls `visit` with each loaded drawing that contains the xref, and with its records of the xref.
+template<class Visit> void forEachEnclosing(KvDbDatabase* host, const KvDbObjectId& block, Visit visit) {
+  for (const KvDbDatabasePtr& reference : KvDbDrawingXrefs::of(host).loadedXrefs()) {
+    const KvDbIdMappingPtr idMap = KvDbDrawingXrefs::of(reference).link().mapping;
+    bool isNested = false;
+    kvdbForEachPair(*idMap, [&](const KvDbIdPair& pair) { isNested |= pair.value() == block; });
+    if (!isNested) continue;
+    std::vector<KvXrefLink::Bound> records = recordsOfNested(reference, *idMap, block);
+    if (!records.empty()) visit(reference.get(), records);
+  }
+}
+
 } // namespace
 
-void kvdbForwardNestedRecords(KvDbDatabase* host, const KvDbObjectId& block, bool isLoaded) {
-  const auto around = kvdbEnclosingXrefsByBlock(host);
-  const auto [first, last] = around.equal_range(block);
-  for (auto each = first; each != last; ++each) {
-    const KvDbBlockTableRecordPtr outer = each->second.safeOpenObject();
-    if (!kvdbHasOwnXrefDatabase(outer)) continue;
-    KvDbDrawingXrefs& reference = KvDbDrawingXrefs::of(outer->xrefDatabase());
-    if (reference.link().mapping.isNull()) continue;
-    const auto records = recordsOfNested(outer->xrefDatabase(), *reference.link().mapping, block);
-    if (records.empty()) continue;
-    kvdbWriteXrefLinkUndo(host, outer->xrefDatabase(), kUndoXrefTables);
-    reference.forwardRecords(records, isLoaded);
-  }
+void kvdbForwardNestedRecords(KvDbDatabase* host, const KvDbObjectId& block) {
+  forEachEnclosing(host, block, [host](KvDbDatabase* reference, const std::vector<KvXrefLink::Bound>& records) {
+    kvdbWriteXrefLinkUndo(host, reference, kUndoXrefTables);
+    KvDbDrawingXrefs::of(reference).forwardRecords(records);
+  });
+}
+
+void kvdbBindNestedRecords(KvDbDatabase* host, const KvDbObjectId& block, const KvDbIdMapping& successors) {
+  forEachEnclosing(host, block, [&](KvDbDatabase* reference, std::vector<KvXrefLink::Bound>& records) {
+    KvDbDrawingXrefs& xrefs = KvDbDrawingXrefs::of(reference);
+    for (KvXrefLink::Bound& record : records) {
+      record.hostId = kvdbPairOf(*xrefs.link().mapping, record.id).value();
+      if (const KvDbObjectId successor = kvdbPairOf(successors, record.hostId).value(); !successor.isNull())
+        record.hostId = successor;
+    }
+    std::erase_if(records, [](const KvXrefLink::Bound& record) { return record.hostId.isErased(); });
+    kvdbWriteXrefLinkUndo(host, reference, kUndoXrefTables);
+    for (const KvXrefLink::Bound& record : records) xrefs.addBoundRecord(record.id, record.hostId);
+    xrefs.forwardRecords(records);
+  });
 }
 
 namespace {
@@ -144,7 +211,7 @@ public:
       const KvDbObjectId hosts = follow(KvDbBlockTableRecordPtr(id.safeOpenObject()));
       m_idMap.assign(
           {id, hosts.isNull() ? KvDbDrawingXrefs::of(m_pHost).deadendXrefBlock() : hosts, false, true, false});
-      if (const KvDbBlockTableRecordPtr block = hosts.openObject(); !block.isNull() && kvdbHasOwnXrefDatabase(block))
+      if (!hosts.isNull())
         for (const KvXrefLink::Bound& record : recordsOfNested(m_idMap.origDb(), m_idMap, hosts))
           kvdbAssignCounterpart(m_idMap, record.id, record.hostId);
     }

@@ -175,8 +175,8 @@ private:
     writing<Impl>(m_pBlock)->setFlag(Impl::kFromXref | Impl::kFromOverlay, false);
   }
 
-  // Renames "Site|Walls" to "Site$0$Walls", or to "Walls". Returns the record that already has the name "Walls", or
-  // null.
+  // Renames "Site|Walls" to "Site$0$Walls", or to "Walls", and "Site|*Lights" to "*Site$0$Lights". Returns the record
+  // that already has the name "Walls", or null.
   KvDbObjectId bindXrefRecord(const KvDbObjectId& id) {
     const KvDbSymbolTableRecordPtr record = id.safeOpenObject(KvDb::kForWrite);
     KvDbSymbolTableRecordImpl::setXrefBlockId(record, KvDbObjectId());
@@ -187,9 +187,12 @@ private:
                    : m_originals.contains(id) ? KvDbSymUtil::getSymbolName(m_originals[id])
                                               : merged.mid(merged.find(L'|') + 1);
     own.replace(L"|", L"$0$"); // a record of an xref in the loaded drawing
-    const bool isPlain = m_pIdMap->m_rule == KvDb::kDrcIgnore || isStarName(own) || own.isEmpty();
+    const bool isAnonymousBlock = isStarName(own) && record->isKindOf(KvDbBlockTableRecord::desc());
+    const bool isPlain = m_pIdMap->m_rule == KvDb::kDrcIgnore || isAnonymousBlock || own.isEmpty();
+    // an asterisk, which hides layers, is only valid at the beginning
+    const KvString star = own.left(isStarName(own)), rest = own.mid(star.getLength());
     for (unsigned index = 0;; ++index) try {
-        impl->setName(isPlain ? own : m_pBlock->getName() + KvString().format(L"$%u$", index) + own);
+        impl->setName(isPlain ? own : star + m_pBlock->getName() + KvString().format(L"$%u$", index) + rest);
         return KvDbObjectId();
       } catch (const KvError_DuplicateRecordName& duplicate) {
         if (isPlain) return duplicate.existingRecordId();
@@ -206,6 +209,7 @@ private:
       kvdbAssignCounterpart(*givenWay, id, existing);
       if (m_originals.contains(id)) kvdbAssignCounterpart(*m_pIdMap, m_originals[id], existing);
     }
+    kvdbBindNestedRecords(m_pHost, m_pBlock->objectId(), *givenWay);
     if (duplicates.isEmpty()) return;
     m_pHost->closeInput();
     kvdbRepointUsersOfRecords(m_pHost, duplicates, givenWay);

@@ -6,12 +6,10 @@
 #include "DbDrawingXrefs.h"
 #include "DbEntitiesModule.h"
 #include "DbHostAppServices.h"
-#include "DbLinetypeTableRecord.h"
 #include "Database/DbMutexPool.h"
 #include "DbSymUtl.h"
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
-#include "Filers/IdFiler.h"
 #include "Host/HostReports.h"
 #include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
@@ -48,35 +46,14 @@ void kvdbSetXrefDatabase(KvDbBlockTableRecord* block, KvDbDatabase* reference) {
   impl->m_insertUnits = static_cast<KvDb::UnitsValue>(reference->getINSUNITS());
 }
 
-// --- records that the host drawing has kept from earlier loads
-
 namespace {
 
-// Marks dependent records of a class as in use if another record refers to them.
-template<class Record> class KvDbXrefPurgeFiler : public KvStaticRxObject<KvIdFiler> {
-  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
-    const KvSmartPtr<Record> record = kind == KvDb::kHardPointerRef ? Record::cast(id.openObject()) : nullptr;
-    if (!record.isNull() && record->isDependent() && !record->isResolved() && record->upgradeOpen() == eOk)
-      KvDbSymbolTableRecordImpl::setXrefResolved(record, true);
-  }
-};
-
+// Erases the records that the file of the xref does not contain any more.
 void eraseStaleXrefDependents(KvDbDatabase* host, const KvDbObjectId& block) {
   KvDbObjectIdArray stale;
-  const auto collect = [&](const KvDbObjectId& table, KvDbDwgFiler* marksUsed) {
-    for (const KvDbObjectId& id : kvdbDependentRecords(table, block))
-      if (const KvDbSymbolTableRecordPtr record = id.safeOpenObject(); !record->isResolved())
-        stale.append(id);
-      else if (marksUsed)
-        record->dwgOutFields(marksUsed);
-  };
-  KvDbXrefPurgeFiler<KvDbLinetypeTableRecord> linetypes;
-  KvDbXrefPurgeFiler<KvDbTextStyleTableRecord> styles;
-  collect(host->getLayerTableId(), &linetypes);
-  collect(host->getLinetypeTableId(), &styles);
-  collect(host->getTextStyleTableId(), nullptr);
-  collect(host->getDimStyleTableId(), nullptr);
-  kvdbEraseXrefDependentRecords(host, stale);
+  for (const KvDbObjectId& id : kvdbDependentRecords(host, block))
+    if (!KvDbSymbolTableRecordPtr(id.safeOpenObject())->isResolved()) stale.append(id);
+  kvdbEraseXrefDependentRecords(host, kvdbRecordsUnneededByXrefs(host, stale));
 }
 
 // --- loading one xref
@@ -174,6 +151,7 @@ private:
     if (block->xrefDatabase()) throw KvError(eNotApplicable); // a reactor has already loaded it
     kvdbMergeXref(idMap, block, kvdbAnnounceAndTranslate);
     kvdbSetXrefDatabase(block, idMap.origDb());
+    kvdbForwardNestedRecords(m_pHost, block->objectId());
     eraseStaleXrefDependents(m_pHost, block->objectId());
     refreshXrefLayerProperties(idMap.origDb(), m_pHost);
   }

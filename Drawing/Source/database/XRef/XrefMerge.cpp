@@ -62,6 +62,7 @@ public:
         if (!record->isDependent() && !kvdbIsShapeFileStyle(record))
           kvdbWblockCloneDependency(record->objectId(), m_idMap);
       });
+    updateCopiedBlocks();
     cloneEntries(&KvDbDatabase::getScaleListDictionaryId);
   }
 
@@ -158,6 +159,17 @@ private:
       kvdbAssignCounterpart(m_idMap, entry.objectId(), hosts->getAt(entry.name()));
   }
 
+  // The arrowheads that the host drawing has from an earlier load, also if no dimension style of the xref needs them
+  // now.
+  void updateCopiedBlocks() {
+    const KvDbSymbolTablePtr blocks = m_pReference->getBlockTableId().safeOpenObject();
+    for (const KvDbObjectId& id : kvdbDependentRecords(m_pHost->getBlockTableId(), m_block)) {
+      const KvString name = KvDbSymUtil::getSymbolName(id);
+      if (const KvDbObjectId own = blocks->getAt(name.mid(name.find(L'|') + 1)); !own.isNull())
+        kvdbWblockCloneDependency(own, m_idMap);
+    }
+  }
+
   void cloneEntries(KvDbDictionaryGetter getDictionary) {
     if (const KvDbDictionaryPtr own = (m_pReference->*getDictionary)(false).openObject(); !own.isNull())
       for (const KvDbDictionaryIterator& entry : *own) kvdbWblockCloneDependency(entry.objectId(), m_idMap);
@@ -218,7 +230,6 @@ void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*tra
   merge.moveUnclonedToHostDrawing();
   merge.forgetLoadedFonts();
   merge.finish();
-  kvdbForwardNestedRecords(idMap.destDb(), block->objectId(), true);
 }
 
 // --- restoring the original names, and merging again
@@ -255,7 +266,6 @@ void kvdbUnlinkXref(KvDbDatabase* reference, int code) {
   const KvDbIdMappingPtr idMap = own.link().mapping;
   if (idMap.isNull()) return;
   KvDbDatabase* host = idMap->destDb();
-  kvdbForwardNestedRecords(host, own.link().blockId, false);
   removeXrefBlockReferenceIds(*idMap);
   forgetXrefBlocks(host, reference);
   kvdbWriteXrefLinkUndo(host, reference, code);
@@ -264,7 +274,11 @@ void kvdbUnlinkXref(KvDbDatabase* reference, int code) {
 
 void KvDbDatabase::restoreOriginalXrefSymbols() {
   if (xrefBlockId().isNull()) throw KvError(eNotXref);
-  kvdbXrefTransaction(xrefBlockId().database(), [this] { kvdbUnlinkXref(this, kUndoXrefSymbolsRestored); });
+  KvDbDatabase* const host = xrefBlockId().database();
+  kvdbXrefTransaction(host, [this, host] {
+    kvdbUnlinkXref(this, kUndoXrefSymbolsRestored);
+    kvdbForwardNestedRecords(host, xrefBlockId());
+  });
 }
 
 void KvDbDatabase::restoreForwardingXrefSymbols() {
@@ -273,6 +287,7 @@ void KvDbDatabase::restoreForwardingXrefSymbols() {
   kvdbXrefTransaction(xrefBlockId().database(), [this] {
     const KvDbBlockTableRecordPtr block = xrefBlockId().safeOpenObject(KvDb::kForWrite);
     kvdbMergeXref(*kvdbNewXrefMapping(this, xrefBlockId()), block, kvdbTranslateClonedIds);
+    kvdbForwardNestedRecords(block->database(), block->objectId());
   });
 }
 

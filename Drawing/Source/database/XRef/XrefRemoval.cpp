@@ -6,6 +6,7 @@
 #include "DbLinetypeTableRecord.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
+#include "Filers/IdFiler.h"
 #include "LayerStates/XrefLayerStates.h"
 #include "Undo/DatabaseRecords.h"
 #include "XRefMan.h"
@@ -14,13 +15,24 @@
 #include <algorithm>
 #include <unordered_set>
 
+namespace {
+// Passes over the blocks of loaded drawings that the table lists.
+template<class Visit> void forEachOwnDependent(const KvDbObjectId& tableId, Visit visit) {
+  const KvDbSymbolTablePtr table = tableId.openObject();
+  if (table.isNull()) return;
+  for (const KvDbObjectId& id : table->ids()) {
+    if (id.originalDatabase() != table->database()) continue;
+    const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
+    if (!record.isNull() && record->isDependent()) visit(record.get());
+  }
+}
+} // namespace
+
 KvDbObjectIdArray kvdbDependentRecords(const KvDbObjectId& tableId, const KvDbObjectId& block) {
   KvDbObjectIdArray ids;
-  if (const KvDbSymbolTablePtr table = tableId.openObject(); !table.isNull())
-    for (const KvDbSymbolTableRecordPtr record : table->records())
-      if (!record.isNull() && record->database() == table->database() &&
-          KvDbSymbolTableRecordImpl::xRefBlockId(record) == block)
-        ids.append(record->objectId());
+  forEachOwnDependent(tableId, [&](const KvDbSymbolTableRecord* record) {
+    if (KvDbSymbolTableRecordImpl::xRefBlockId(record) == block) ids.append(record->objectId());
+  });
   return ids;
 }
 
@@ -90,27 +102,86 @@ void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& 
   for (const KvDbObjectId& id : going) kvThrowIfFailed(id.safeOpenObject(KvDb::kForWrite, true)->erase());
 }
 
+namespace {
+
+// Finds the dependent records of the host drawing that others need, directly or through other objects.
+class DependentNeeds : public KvStaticRxObject<KvIdFiler> {
+public:
+  DependentNeeds(const KvDbDatabase* host, const KvDbObjectIdArray& records) : m_pHost(host) {
+    for (const KvDbObjectId& id : records) wrId(KvDb::kHardPointerRef, id);
+    for (KvUInt32 i = 0; i < m_met.size(); ++i) {
+      const KvDbObjectPtr object = m_met[i].openObject();
+      const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
+      if (!object.isNull() && (record.isNull() || record->isDependent())) object->dwgOutFields(this);
+    }
+  }
+  const KvDbObjectIdArray& objects() const { return m_met; }
+  bool contains(const KvDbObjectId& id) const { return m_known.contains(id); }
+
+private:
+  KvDbDatabase* database() const override { return const_cast<KvDbDatabase*>(m_pHost); }
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
+    const bool isNeed = kind == KvDb::kHardPointerRef || kind == KvDb::kHardOwnershipRef;
+    if (isNeed && id.originalDatabase() == m_pHost && !id.isErased() && m_known.insert(id).second) m_met.append(id);
+  }
+
+  const KvDbDatabase* const m_pHost;
+  KvDbObjectIdArray m_met;
+  std::unordered_set<KvDbStub*> m_known;
+};
+
+} // namespace
+
+KvDbObjectIdArray kvdbRecordsUnneededByXrefs(const KvDbDatabase* host, const KvDbObjectIdArray& records) {
+  if (records.isEmpty()) return records;
+  const std::unordered_set<KvDbStub*> going(records.begin(), records.end());
+  KvDbObjectIdArray loaded, unneeded;
+  for (const KvDbObjectId& table : kvdbDependentTables(host))
+    forEachOwnDependent(table, [&](const KvDbSymbolTableRecord* record) {
+      if (record->isResolved() && !going.contains(record->objectId())) loaded.append(record->objectId());
+    });
+  const DependentNeeds needs(host, loaded);
+  for (const KvDbObjectId& id : records)
+    if (!needs.contains(id)) unneeded.append(id);
+  return unneeded;
+}
+
 void kvdbEraseUnsavedXrefRecords(KvDbDatabase* host) {
   KvDbDrawingXrefs::of(host).eraseUnusedDeadend();
   if (host->getVISRETAIN()) return;
   KvDbObjectIdArray records;
   for (const KvDbObjectId& tableId : kvdbDependentTables(host))
-    if (const KvDbSymbolTablePtr table = tableId.openObject(); !table.isNull())
-      for (const KvDbSymbolTableRecordPtr record : table->records())
-        if (!record.isNull() && record->database() == host && record->isDependent()) records.append(record->objectId());
+    forEachOwnDependent(tableId, [&](const KvDbSymbolTableRecord* record) { records.append(record->objectId()); });
   for (const KvDbObjectId& id : kvdbUnneededDependentRecords(host, records))
     (void)id.safeOpenObject(KvDb::kForWrite)->erase(); // an overrule may refuse this
 }
 
 namespace {
 
+// The records that only unloaded xrefs need, though they belong to another one that is not loaded either.
+KvDbObjectIdArray leftByOtherXrefs(const KvDbDatabase* host, const KvDbObjectIdArray& records) {
+  KvDbObjectIdArray left;
+  const std::unordered_set<KvDbStub*> own(records.begin(), records.end());
+  const DependentNeeds needs(host, records);
+  for (const KvDbObjectId& id : needs.objects())
+    if (const auto record = KvDbSymbolTableRecord::cast(id.openObject());
+        !record.isNull() && record->isDependent() && !record->isResolved() && !own.contains(id))
+      left.append(id);
+  return left;
+}
+
 void retireXrefDependentRecords(KvDbDatabase* host, const KvDbObjectId& block, bool erasesNeeded) {
   const KvDbObjectIdArray records = kvdbDependentRecords(host, block);
   for (const KvDbObjectId& id : records)
     if (KvDbSymbolTableRecordPtr(id.safeOpenObject())->isResolved())
       KvDbSymbolTableRecordImpl::setXrefResolved(KvDbSymbolTableRecordPtr(id.safeOpenObject(KvDb::kForWrite)), false);
-  if (erasesNeeded || !host->getVISRETAIN())
-    kvdbEraseXrefDependentRecords(host, erasesNeeded ? records : kvdbUnneededDependentRecords(host, records));
+  KvDbObjectIdArray unneeded = host->getVISRETAIN() ? KvDbObjectIdArray() : leftByOtherXrefs(host, records);
+  if (erasesNeeded)
+    kvdbEraseXrefDependentRecords(host, records);
+  else if (!host->getVISRETAIN())
+    unneeded.append(records);
+  unneeded = kvdbRecordsUnneededByXrefs(host, kvdbUnneededDependentRecords(host, unneeded));
+  kvdbEraseXrefDependentRecords(host, unneeded);
 }
 
 void releaseDrawing(KvDbBlockTableRecord* block) {
@@ -120,6 +191,7 @@ void releaseDrawing(KvDbBlockTableRecord* block) {
   kvdbEraseXrefLayerStates(block->database(), block->objectId());
   kvdbUnlinkXref(reference, kUndoXrefSymbolsRestored);
   kvdbSetXrefDatabase(block, nullptr);
+  kvdbForwardNestedRecords(block->database(), block->objectId());
   kvdbRepointUsersOfDrawing(block->database(), reference, ofLoad);
 }
 
@@ -244,10 +316,17 @@ void kvdbUnloadBeforeBlockIsReplaced(KvDbBlockTableRecord* block) {
 
 void kvdbRemoveXrefOfBlock(KvDbBlockTableRecord* block) {
   if (!block->isFromExternalReference() || !block->isDBRO() || !isEditing(block->database())) return;
+  KvDbDatabase* const host = block->database();
   kvdbUnloadBeforeBlockIsReplaced(block);
-  const KvDbObjectIdArray records = kvdbDependentRecords(block->database(), block->objectId());
-  if (!records.isEmpty())
-    kvdbXrefTransaction(block->database(), [&] { kvdbEraseXrefDependentRecords(block->database(), records); });
+  const KvDbObjectIdArray records = kvdbDependentRecords(host, block->objectId());
+  KvDbObjectIdArray nested;
+  KvDbBlockTableRecordImpl::getNestedXrefIds(block, nested);
+  if (records.isEmpty() && nested.isEmpty()) return;
+  kvdbXrefTransaction(host, [&] {
+    kvdbEraseXrefDependentRecords(host, records);
+    KvDbBlockTableRecordImpl::clearNestedXrefIds(block);
+    kvdbDropUnusedXrefs(host, nested);
+  });
 }
 
 // --- detaching

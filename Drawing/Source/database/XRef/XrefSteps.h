@@ -15,8 +15,11 @@ KvDbIdMappingImplPtr kvdbNewXrefMapping(KvDbDatabase* reference, const KvDbObjec
 void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*translate)(KvDbIdMapping&));
 void processNestedXrefs(KvDbIdMapping& idMap, KvDbBlockTableRecord* block);
 // Loaded drawings that contain this xref may have records of it, from their files. While it is loaded, the ids of these
-// records open its records in the host drawing. Call this after loading it and, with false, before unloading it.
-void kvdbForwardNestedRecords(KvDbDatabase* host, const KvDbObjectId& block, bool isLoaded);
+// records open its records in the host drawing. Call this after loading and after unloading it.
+void kvdbForwardNestedRecords(KvDbDatabase* host, const KvDbObjectId& block);
+// Call this when the copied records of the xref have become ordinary ones. These ids continue to open them, or those
+// that have replaced them.
+void kvdbBindNestedRecords(KvDbDatabase* host, const KvDbObjectId& block, const KvDbIdMapping& successors);
 // For blocks of different drawings: whether both are xrefs that show the same file.
 bool kvdbIsSameXref(const KvDbBlockTableRecord* block, const KvDbBlockTableRecord* other);
 // Returns true if the record, which has the wanted name in the host drawing, cannot be used for the block because it
@@ -45,6 +48,8 @@ void kvdbRepointUsersOfRecords(KvDbDatabase* host, const KvDbObjectIdArray& reco
 void kvdbStoreNamedArrowsById(KvDbDatabase* host, const KvDbObjectId& block);
 // Returns those of the records that neither objects nor variables of the host drawing need.
 KvDbObjectIdArray kvdbUnneededDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records);
+// Returns those that no other record of a loaded xref needs, such as a layer with the linetype of a nested xref.
+KvDbObjectIdArray kvdbRecordsUnneededByXrefs(const KvDbDatabase* host, const KvDbObjectIdArray& records);
 // Called for the duration of a save. Without VISRETAIN, files contain only the dependent records that the host drawing
 // needs.
 void kvdbEraseUnsavedXrefRecords(KvDbDatabase* host);
