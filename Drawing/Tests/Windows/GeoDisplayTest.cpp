@@ -57,6 +57,21 @@ TEST_F(GeoDisplay, marksTheLocationWhileItIsThere) {
   EXPECT_EQ(picture(), empty);
 }
 
+TEST_F(GeoDisplay, marksNothingOnPaper) {
+  database->setCurrentLayout(first);
+  const KvDbObjectId viewport = addViewport(first);
+  OpenWindow open(first);
+  open.update();
+  const auto before = open.views();
+  locate();
+  for (const KvDbObjectId& active : {look(first)->overallVportId(), viewport}) {
+    EXPECT_TRUE(open.window->setActiveViewport(active));
+    open.update();
+    for (const auto& [view, picture] : open.views())
+      EXPECT_EQ(picture != before.at(view), view.first == viewport && active == viewport);
+  }
+}
+
 TEST_F(GeoDisplay, leavesTheMarkerOutOfExtents) {
   OpenWindow open(model);
   const KvGsViewImplPtr view = KvGsViewImpl::cast(open.window->viewAt(0));

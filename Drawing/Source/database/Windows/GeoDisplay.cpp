@@ -41,13 +41,13 @@ KvGeoDisplay::Camera KvGeoDisplay::cameraOf(const KvGsView& view) {
   return {view.position(), view.target(), view.upVector(), view.fieldWidth(), view.fieldHeight(), view.isPerspective()};
 }
 
-void KvGeoDisplay::update(KvGsDevice& device, const KvDbDatabase& drawing, KvGsView* activeView, KvGsModel* model,
-                          bool isPlot) {
+void KvGeoDisplay::update(KvGsDevice& device, const KvDbDatabase& drawing, const std::vector<KvGsViewPtr>& views,
+                          KvGsView* activeView, KvGsModel* model, bool isPlot) {
   KvDbObjectId id;
   const bool isLocated = kvdbGetGeoDataObjId(&drawing, id) == eOk && !id.isErased();
   showMarker(drawing, isLocated, activeView, model);
   const KvRxObjectPtr maps = KvDbGeoData::desc()->getX(KvDbGeoDataChunksPE::desc());
-  showMaps(device, isLocated && !isPlot && !maps.isNull());
+  showMaps(device, isLocated && !isPlot && !maps.isNull() ? views : std::vector<KvGsViewPtr>());
 }
 
 void KvGeoDisplay::clear() {
@@ -79,8 +79,8 @@ void KvGeoDisplay::remove(const Map& map) const {
   map.view->erase(m_pProviders);
 }
 
-void KvGeoDisplay::showMaps(KvGsDevice& device, bool areAvailable) {
-  if (areAvailable && m_pMap.isNull()) {
+void KvGeoDisplay::showMaps(KvGsDevice& device, const std::vector<KvGsViewPtr>& views) {
+  if (!views.empty() && m_pMap.isNull()) {
     constexpr KvInt32 kRenderTypes[kNumModels] = {0, 2, -3};
     for (int i = 0; i < kNumModels; ++i) {
       m_models[i] = device.createModel();
@@ -91,10 +91,8 @@ void KvGeoDisplay::showMaps(KvGsDevice& device, bool areAvailable) {
     m_pMap = KvDbGeoDataChunks::createObject();
   }
   std::vector<Map> wanted;
-  for (int i = 0; areAvailable && i < device.numViews(); ++i) {
-    const KvGsViewPtr view = device.viewAt(i);
+  for (const KvGsViewPtr& view : views)
     if (wantsMap(*view)) wanted.push_back({view, cameraOf(*view), isWireframe(*view)});
-  }
   const auto findIn = [](const std::vector<Map>& maps, const Map& map) {
     return std::ranges::find_if(
         maps, [&](const Map& each) { return each.view == map.view && each.isWireframe == map.isWireframe; });

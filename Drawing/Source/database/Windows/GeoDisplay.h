@@ -1,5 +1,5 @@
-// KvGeoDisplay: what a window shows of the geographic location of its drawing. The active view has a marker; all views
-// whose viewport wants it have a map, if a module provides one.
+// KvGeoDisplay: what a window shows of the geographic location of its drawing. Among the views of model space, the
+// active one has a marker, and all whose viewport wants it have a map, if a module provides one.
 #pragma once
 
 #include "DbGeoDataMarker.h"
@@ -16,8 +16,10 @@ public:
   KvGeoDisplay(const KvGeoDisplay&) = delete;
   KvGeoDisplay& operator=(const KvGeoDisplay&) = delete;
 
-  // Before each update of the window. The model may be null.
-  void update(KvGsDevice& device, const KvDbDatabase& drawing, KvGsView* activeView, KvGsModel* model, bool isPlot);
+  // Before each update of the window. `views` are those that show model space. The active view is null if it is none of
+  // them. The model may be null.
+  void update(KvGsDevice& device, const KvDbDatabase& drawing, const std::vector<KvGsViewPtr>& views,
+              KvGsView* activeView, KvGsModel* model, bool isPlot);
   void clear(); // removes everything from the views; throws nothing
 
 private:
@@ -35,7 +37,7 @@ private:
   };
   static Camera cameraOf(const KvGsView& view);
   void showMarker(const KvDbDatabase& drawing, bool isLocated, KvGsView* view, KvGsModel* model);
-  void showMaps(KvGsDevice& device, bool areAvailable);
+  void showMaps(KvGsDevice& device, const std::vector<KvGsViewPtr>& views);
   void add(const Map& map) const;
   void remove(const Map& map) const;
 

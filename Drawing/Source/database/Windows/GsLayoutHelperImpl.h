@@ -66,7 +66,7 @@ public:
   bool setActiveViewport(const KvGePoint2d& point) override {
     for (int i = numViews(); i-- > 0;) {
       KvGsView* const view = Wrapper::viewAt(i);
-      if (!canBeClicked(view) || !view->isVisible() || !view->pointInView(point)) continue;
+      if (!showsModelSpace(view) || !view->isVisible() || !view->pointInView(point)) continue;
       m_pActiveView = view;
       return true;
     }
@@ -103,7 +103,6 @@ public:
   }
 
 protected:
-  virtual bool canBeClicked(const KvGsView*) const { return true; }
   virtual KvLayoutHelperState state() const {
     KvLayoutHelperState state;
     state.layout = m_layoutId;

@@ -113,7 +113,11 @@ void KvGsLayoutHelperInt::prepareUpdate() {
   if (!m_pModel.isNull()) m_pModel->enableLightsInBlocks(m_pDrawing->getLIGHTSINBLOCKS() != 0);
   KvGsViewPtr active = m_pActiveView;
   if (active.isNull() && m_pDevice->numViews() > 0) active = m_pDevice->viewAt(0);
-  m_geoDisplay.update(*m_pDevice, *m_pDrawing, active, m_pModel, used->isPlotGeneration());
+  std::vector<KvGsViewPtr> views;
+  for (int i = 0; i < m_pDevice->numViews(); ++i)
+    if (showsModelSpace(m_pDevice->viewAt(i))) views.push_back(m_pDevice->viewAt(i));
+  if (!active.isNull() && !showsModelSpace(active)) active.release();
+  m_geoDisplay.update(*m_pDevice, *m_pDrawing, views, active, m_pModel, used->isPlotGeneration());
 }
 
 // --- views and their viewports

@@ -37,6 +37,7 @@ protected:
   virtual void copyCamera(KvGsView* view, const KvDbObject* viewport) const = 0;
   virtual void followLayout() = 0;  // adapts the views and the active view to the layout
   virtual void letGoOfDevice() = 0; // the drawing is being destroyed
+  virtual bool showsModelSpace(const KvGsView*) const { return true; } // false for the views of the paper
 
   // --- access. The device and the drawing are null when the drawing has been destroyed.
   KvGsDevice* device() const { return m_pDevice; }

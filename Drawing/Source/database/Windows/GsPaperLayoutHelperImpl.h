@@ -50,7 +50,9 @@ private:
   void prepareOverlay(const KvDbLayout* layout);
   void removeOverlay();
   void draw(const KvDbLayout* layout, const KvGsDCRect* part);
-  bool canBeClicked(const KvGsView* view) const override { return view != m_pPaper.get() && view != m_pOverlay.get(); }
+  bool showsModelSpace(const KvGsView* view) const override {
+    return view != m_pPaper.get() && view != m_pOverlay.get();
+  }
 
   KvLayoutHelperState state() const override;
   void takeState(const KvLayoutHelperState& state) override;
