@@ -110,6 +110,17 @@ TEST_F(ShownReferences, nestedDeeperThanAStackComeToAnEnd) {
   EXPECT_EQ(exploded(reference, pieces), "refused ");
 }
 
+TEST_F(ShownReferences, enlargeTheDrawingByTheirAttributes) {
+  addDefinition(L"NUMBER");
+  const KvDbObjectId house = addBlock(L"House");
+  place(door, {5, 0, 0}, house);
+  place(house);
+  database->updateExt(false);
+  const KvGeExtents3d boxes(database->getEXTMIN(), database->getEXTMAX());
+  database->updateExt(true);
+  EXPECT_TRUE(sameBox(boxes, {database->getEXTMIN(), database->getEXTMAX()}));
+}
+
 TEST_F(ShownReferences, withMorePlacesThanCanBeVisitedAreMeasuredByBoxesAndNotExploded) {
   constexpr int kLevels = 40;
   KvDbObjectId inner = door;

@@ -20,6 +20,7 @@ Drawer plineOf(std::vector<KvGiPolyline::Vertex> vertices, bool isClosed = false
 } // namespace
 
 TEST_F(Extents, ofShapesAreExact) {
+  static const KvGePoint3d line[] = {{}, {3, 0, 0}};
   const struct {
     const char* name;
     Drawer draw;
@@ -43,6 +44,12 @@ TEST_F(Extents, ofShapesAreExact) {
       {"circle through points on a line",
        [](auto&, auto& g) {
          g.circle({0, 0, 0}, {3, 0, 0}, KvGePoint3d(2, 0, 0));
+       },
+       {{}, {3, 0, 0}}},
+      {"line beside texts without letters",
+       [](auto&, auto& g) {
+         g.polyline(2, line);
+         for (const KvChar* text : {L"", L"  "}) g.text({-99, 0, 0}, kZ, {1, 0, 0}, 1, 1, 0, text);
        },
        {{}, {3, 0, 0}}},
       {"tilted circle",

@@ -83,8 +83,8 @@ KvResult KvDbBlockTableRecordImpl::geomExtentsBestFit(const KvDbBlockTableRecord
   return resultOf(extents);
 }
 
-KvResult KvDbEntityImpl::bestFitExtents(const KvDbEntity* entity, KvGeExtents3d& extents,
-                                        const KvGeMatrix3d& transform) const {
+KvResult KvDbEntityImpl::bestFitExtents(const KvDbEntity* entity, KvGeExtents3d& extents, const KvGeMatrix3d& transform,
+                                        bool) const {
   if (transform.isEqualTo(KvGeMatrix3d::kIdentity)) return entity->getGeomExtents(extents);
   KvDbEntityPtr copy;
   const KvResult result = entity->getTransformedCopy(transform, copy);
@@ -92,29 +92,44 @@ KvResult KvDbEntityImpl::bestFitExtents(const KvDbEntity* entity, KvGeExtents3d&
 }
 
 // If the entity cannot be transformed by the matrix, its box is transformed instead.
-static void addBestFit(KvGeExtents3d& all, const KvDbEntity* listed, const KvGeMatrix3d& transform) {
+static void addBestFit(KvGeExtents3d& all, const KvDbEntity* listed, const KvGeMatrix3d& transform,
+                       bool withAttributes) {
   const KvDbEntityPtr entity = listed ? displayedByReference(listed) : nullptr;
   if (entity.isNull()) return;
   KvGeExtents3d own;
-  const KvResult result = implOf<KvDbEntityImpl>(entity)->bestFitExtents(entity, own, transform);
+  const KvResult result = implOf<KvDbEntityImpl>(entity)->bestFitExtents(entity, own, transform, withAttributes);
   if (result == eOk) return static_cast<void>(all.addExt(own));
   if (result == eInvalidExtents || entity->getGeomExtents(own) != eOk) return;
   own.transformBy(transform);
   all.addExt(own);
 }
 
+std::vector<KvDbAttributePtr> KvDbBlockReferenceImpl::measuredAttributes() const {
+  std::vector<KvDbAttributePtr> measured;
+  if (!hasAttributes()) return measured;
+  for (const KvDbObjectIteratorPtr it = newIterator(); !it->done(); it->step())
+    if (const KvDbAttributePtr attribute = KvDbAttribute::cast(it->entity());
+        !attribute.isNull() && !attribute->isConstant())
+      measured.push_back(attribute);
+  return measured;
+}
+
 KvResult KvDbBlockReferenceImpl::bestFitExtents(const KvDbEntity* reference, KvGeExtents3d& extents,
-                                                const KvGeMatrix3d& transform) const {
+                                                const KvGeMatrix3d& transform, bool withAttributes) const {
   const KvDbBlockTableRecordPtr block = getBlock();
   if (block.isNull()) return eInvalidExtents;
   KvGeExtents3d all;
   if (!kvdbShowsPlaceholder(block) && KvBlockMeasuring::mayEnter(this)) {
     const KvBlockMeasuring measuring(block);
     if (measuring.mustStop()) return eInvalidExtents;
-    const KvGeMatrix3d first = blockTransform(displayedPlacement(block), block->origin());
+    const KvBlockPlacement shown = displayedPlacement(block);
+    const KvGeMatrix3d first = blockTransform(shown, block->origin());
+    const KvGeMatrix3d attributesMoved = attributeTransform(shown, block->origin());
+    const auto attributes = withAttributes ? measuredAttributes() : std::vector<KvDbAttributePtr>();
     forEachCell(kCornerCells, [&](const KvGeVector3d& offset) {
-      const KvGeMatrix3d matrix = transform * KvGeMatrix3d::translation(offset) * first;
-      for (const KvDbEntityPtr entity : block->entities()) addBestFit(all, entity, matrix);
+      const KvGeMatrix3d toCell = transform * KvGeMatrix3d::translation(offset);
+      for (const KvDbEntityPtr entity : block->entities()) addBestFit(all, entity, toCell * first, withAttributes);
+      for (const KvDbAttributePtr& attribute : attributes) addBestFit(all, attribute, toCell * attributesMoved, true);
       return true;
     });
   } else if (reference->getGeomExtents(all) == eOk) {

@@ -247,13 +247,9 @@ KvResult KvDbBlockReference::subGetGeomExtents(KvGeExtents3d& extents) const {
       cell.transformBy(impl->blockTransform(shown, KvGePoint3d::kOrigin));
     attributesMoved = impl->attributeTransform(shown, block->origin());
   }
-  if (impl->hasAttributes())
-    for (const KvDbObjectIteratorPtr it = attributeIterator(); !it->done(); it->step()) {
-      const KvDbAttributePtr attribute = KvDbAttribute::cast(it->entity());
-      if (KvGeExtents3d own; !attribute.isNull() && !attribute->isConstant() &&
-                             kvdbEntityImplOf(attribute)->bestFitExtents(attribute, own, attributesMoved) == eOk)
-        cell.addExt(own);
-    }
+  for (const KvDbAttributePtr& attribute : impl->measuredAttributes())
+    if (KvGeExtents3d own; kvdbEntityImplOf(attribute)->bestFitExtents(attribute, own, attributesMoved) == eOk)
+      cell.addExt(own);
   if (!cell.isValidExtents()) return eInvalidExtents;
   impl->forEachCell(Impl::kCornerCells, shown.rotation, [&](const KvGeVector3d& offset) {
     all.addExt({cell.minPoint() + offset, cell.maxPoint() + offset});
@@ -264,7 +260,7 @@ KvResult KvDbBlockReference::subGetGeomExtents(KvGeExtents3d& extents) const {
 }
 
 KvResult KvDbBlockReference::geomExtentsBestFit(KvGeExtents3d& extents, const KvGeMatrix3d& transform) const {
-  return reading<Impl>(this)->bestFitExtents(this, extents, transform);
+  return reading<Impl>(this)->bestFitExtents(this, extents, transform, false);
 }
 
 // --- selection, which is forwarded to the entity inside the block

@@ -6,6 +6,7 @@
 #include "EntityContainer.h"
 #include "Ge/KvGeMatrix3d.h"
 #include <optional>
+#include <vector>
 
 class KvDbBlkRefObjectContextData;
 class KvGiCommonDraw;
@@ -70,7 +71,10 @@ public:
   // sheared.
   virtual KvResult getTransformedCopy(const KvDbBlockReference* source, const KvGeMatrix3d& matrix,
                                       KvDbEntityPtr& copy) const;
-  KvResult bestFitExtents(const KvDbEntity*, KvGeExtents3d& extents, const KvGeMatrix3d& transform) const override;
+  KvResult bestFitExtents(const KvDbEntity* reference, KvGeExtents3d& extents, const KvGeMatrix3d& transform,
+                          bool withAttributes) const override;
+  // Those that count for its extents: not the constant ones, which the block contains.
+  std::vector<KvSmartPtr<KvDbAttribute>> measuredAttributes() const;
 
   // Pushes the clip of the reference, if it has one that is enabled. Call it while the transform of the block is
   // pushed. If it returns true, the caller must pop the clip. The frame of the clip is selectable even if it is not

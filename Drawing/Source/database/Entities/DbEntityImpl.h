@@ -120,10 +120,10 @@ public:
     if (doSubents) forEachSubent(std::ref(change));
   }
 
-  // Returns the extents that the entity would have after applying `transform`. A block reference uses those of its
-  // block.
-  virtual KvResult bestFitExtents(const KvDbEntity* entity, KvGeExtents3d& extents,
-                                  const KvGeMatrix3d& transform) const;
+  // Returns the extents that the entity would have after applying `transform`. A block reference measures the entities
+  // of its block and, if `withAttributes` is true, its attributes and those of the references in the block.
+  virtual KvResult bestFitExtents(const KvDbEntity* entity, KvGeExtents3d& extents, const KvGeMatrix3d& transform,
+                                  bool withAttributes = true) const;
 
   // --- annotation scales; see Annotation/DbObjectContextDataManager.h
   KvDbObjectContextDataManager* contextDataManager() const override { return rare().contexts.get(); }
