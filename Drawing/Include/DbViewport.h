@@ -160,8 +160,8 @@ public:
   bool isLayerFrozenInViewport(const KvDbObjectId& layer) const;
   void getFrozenLayerList(KvDbObjectIdArray& layers) const; // appends the ids; omits erased layers
 
-  // --- coordinate system. It becomes the current UCS of the drawing while the viewport is active. If a setter throws,
-  // it is unchanged.
+  // --- coordinate system. It becomes the current UCS of the drawing when the viewport is closed after a change while
+  // it is active and, if isUcsSavedWithViewport(), when it becomes active. If a setter throws, it is unchanged.
   void getUcs(KvGePoint3d& origin, KvGeVector3d& xAxis, KvGeVector3d& yAxis) const;
   // Normalizes the axes. Throws eAxesNotPerpendicular.
   void setUcs(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis);

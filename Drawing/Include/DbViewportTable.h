@@ -1,7 +1,8 @@
 // The model-space viewports, into which the window of model space is divided. All records of one viewport configuration
 // have the same name. The configuration "*Active" is the one on the screen, and its first record is the active
-// viewport. When that record or the table is closed after a change, the current UCS of the drawing (UCSORG, UCSXDIR,
-// UCSYDIR, UCSNAME, UCSORTHOVIEW, ELEVATION) is set to the UCS of the active viewport.
+// viewport. When that record is closed after a change, the current UCS of the drawing (UCSORG, UCSXDIR, UCSYDIR,
+// UCSNAME, UCSORTHOVIEW, ELEVATION) is set to the UCS of the active viewport; when another record becomes the active
+// viewport, only if isUcsSavedWithViewport().
 //
 //   KvDbViewportTableRecordPtr viewport = drawing->activeViewportId().safeOpenObject(KvDb::kForWrite);
 //   viewport->setUcs(KvDb::kFrontView);

@@ -382,6 +382,11 @@ TEST_F(Layouts, theUserWorksInTheActiveViewport) {
   EXPECT_FALSE(openAs<KvDbViewport>(right)->isUcsSavedWithViewport());
   edit(first)->setActiveViewportId(left);
   EXPECT_EQ(database->getUCSORG(), KvGePoint3d());
+  edit(first)->setActiveViewportId(right); // has no UCS of its own
+  EXPECT_EQ(database->getUCSORG(), KvGePoint3d());
+  openAs<KvDbViewport>(right)->setGridOn();
+  EXPECT_EQ(database->getUCSORG(), KvGePoint3d(1, 2, 3));
+  edit(first)->setActiveViewportId(left);
 
   database->setMAXACTVP(2);
   const auto rankOf = [](const KvDbObjectId& id) { return KvDbViewportImpl::statusField(openAs<KvDbViewport>(id)); };

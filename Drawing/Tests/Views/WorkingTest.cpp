@@ -110,6 +110,19 @@ TEST_F(Views, theNextTileLeadsWhenTheActiveOneIsErasedOrRenamed) {
   expectUndoneAndRedone(states, state);
 }
 
+TEST_F(Views, aTileWithoutASystemOfItsOwnAppliesItOnlyWhenItChanges) {
+  const KvDbObjectId first = database->activeViewportId(), second = addTile();
+  openAs<Tile>(second)->setUcs({2, 0, 0}, kX, kY);
+  openAs<Tile>(second)->setUcsPerViewport(false);
+  tiles()->SetActiveViewport(second);
+  EXPECT_FALSE(openAs<Tile>(second, KvDb::kForRead)->sunId().isNull());
+  EXPECT_EQ(database->getUCSORG().x, 0);
+  openAs<Tile>(second)->setGridEnabled(true);
+  EXPECT_EQ(database->getUCSORG().x, 2);
+  tiles()->SetActiveViewport(first);
+  EXPECT_EQ(database->getUCSORG().x, 0);
+}
+
 TEST_F(Views, aTransactionTurnsTheDrawingOnlyWhenItEnds) {
   for (const bool isKept : {false, true}) {
     database->startTransaction();

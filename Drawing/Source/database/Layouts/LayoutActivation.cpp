@@ -116,6 +116,13 @@ void plotEverything(const KvDbLayout* sheet) {
   setSheetLimits(changed, paper.minPoint(), paper.maxPoint());
 }
 
+// A viewport without a UCS of its own leaves that of the drawing alone.
+void activateFloating(const KvDbObjectId& id, bool onLayoutActivation) {
+  const KvDbViewportPtr viewport = id.safeOpenObject();
+  viewport->isUcsSavedWithViewport() ? KvDbViewportImpl::updateModelSpaceFromViewport(viewport, onLayoutActivation)
+                                     : KvDbViewportImpl::ensureSun(viewport);
+}
+
 KvDbObjectId lastFloatingViewport(const KvDbLayout* sheet) { // the one that was active last; null if there is none
   for (const KvDbObjectId& id : std::as_const(KvDbLayoutImpl::validateLists(sheet)->m_viewportStack))
     if (!id.isErased() && id != sheet->overallVportId()) return id;
@@ -127,7 +134,7 @@ KvDbObjectId lastFloatingViewport(const KvDbLayout* sheet) { // the one that was
 void KvDbLayoutImpl::activated(const KvDbLayout* layout) {
   if (layout->modelType()) {
     kvdbEnsureActiveViewport(layout->database());
-    return KvDbViewportTableRecordImpl::syncDatabaseUcs(
+    return KvDbViewportTableRecordImpl::activated(
         KvDbViewportTableRecordPtr(layout->activeViewportId().safeOpenObject()), true);
   }
   KvDbViewportImpl::updatePaperSpaceFromViewport(prepareOverallViewport(layout));
@@ -135,7 +142,7 @@ void KvDbLayoutImpl::activated(const KvDbLayout* layout) {
   // paper space.
   if (const KvDbObjectId floating = lastFloatingViewport(layout);
       !layout->database()->getTILEMODE() && !floating.isNull())
-    KvDbViewportImpl::updateModelSpaceFromViewport(openToActivate(floating), true);
+    activateFloating(floating, true);
 }
 
 void KvDbLayoutImpl::prepareForWindow(const KvDbLayout* sheet) {
@@ -170,10 +177,10 @@ void KvDbLayoutImpl::viewportErased(const KvDbViewport* viewport) {
   const auto erased = std::find(stack.begin(), stack.end(), viewport->objectId());
   const auto isFloating = [&](const KvDbObjectId& id) { return !id.isErased() && id != sheet->overallVportId(); };
   if (erased == stack.end() || std::any_of(stack.begin(), erased, isFloating)) return;
-  if (const KvDbObjectId next = lastFloatingViewport(sheet); !next.isNull())
-    return KvDbViewportImpl::updateModelSpaceFromViewport(openToActivate(next), true);
+  if (const KvDbObjectId next = lastFloatingViewport(sheet); !next.isNull()) return activateFloating(next, true);
   const KvDbViewportTablePtr tiles = sheet->database()->getViewportTableId().safeOpenObject();
-  if (const KvDbViewportTableRecordPtr tile = tiles->getActiveViewportId().openObject(); !tile.isNull())
+  if (const KvDbViewportTableRecordPtr tile = tiles->getActiveViewportId().openObject();
+      !tile.isNull() && tile->isUcsSavedWithViewport())
     reading<KvDbViewportTableRecordImpl>(tile)->ucs().makeCurrent(sheet->database(), KvUcsSpace::kModel);
 }
 
@@ -185,5 +192,5 @@ void KvDbLayout::setActiveViewportId(KvDbObjectId id) {
   Impl::validateLists(this)->bringToFront(id);
   if (!isDBRO() || objectId() != database()->currentLayoutId()) return;
   if (id == overallVportId()) return KvDbViewportImpl::updatePaperSpaceFromViewport(openToActivate(id));
-  KvDbViewportImpl::updateModelSpaceFromViewport(openToActivate(id), false);
+  activateFloating(id, false);
 }

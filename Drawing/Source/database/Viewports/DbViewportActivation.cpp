@@ -52,10 +52,7 @@ void KvDbViewportImpl::correctOverallGsView(KvGsView* view, const KvDbViewport* 
 }
 
 void KvDbViewportImpl::ensureSun(KvDbViewport* viewport) {
-  if (!viewport->sunId().isNull() || !kvdbHasSceneClass(kSunClassName)) return;
-  const bool wasWritable = viewport->isWriteEnabled();
-  kvdbSetupDefaultSun(openDespiteLock(viewport->objectId()));
-  if (!wasWritable) viewport->downgradeOpen();
+  if (viewport->sunId().isNull() && kvdbHasSceneClass(kSunClassName)) kvdbSetupDefaultSun(viewport);
 }
 
 void KvDbViewportImpl::updatePaperSpaceFromViewport(KvDbViewport* overall) {

@@ -113,7 +113,7 @@ void KvDbViewport::subClose() {
   }
   if (std::exchange(impl->m_layoutAddPending, false) || isNewObject()) KvDbLayoutImpl::onViewportAdded(this);
   if (isNewObject()) impl->setDefaultVisualStyle(this);
-  if (isInCurrentLayout(this)) applyViewportToDrawing(this);
+  if (isInCurrentLayout(this) && !impl->m_isGettingSun) applyViewportToDrawing(this);
 }
 
 KvResult KvDbViewport::subErase(bool erasing) {

@@ -127,7 +127,7 @@ void Tile::subClose() {
   const bool mayHaveResigned =
       std::exchange(impl->m_hasLostActiveName, false) || (isErased() && KvDbSymUtil::isViewportActiveName(getName()));
   const KvDbViewportTablePtr table = KvDbViewportTable::cast(ownerId().openObject());
-  if (database()->getTILEMODE() && !table.isNull()) {
+  if (database()->getTILEMODE() && !table.isNull() && isModified() && !impl->m_isGettingSun) {
     if (table->getActiveViewportId() == objectId())
       Impl::syncDatabaseUcs(this, false);
     else if (mayHaveResigned)
@@ -137,8 +137,8 @@ void Tile::subClose() {
 }
 
 void kvdbApplyUcsOfActiveViewport(const KvDbViewportTable* table) {
-  const KvDbViewportTableRecordPtr active = Tile::cast(table->getActiveViewportId().openObject(KvDb::kForWrite));
-  if (!active.isNull()) TileImpl::syncDatabaseUcs(active, false);
+  const KvDbViewportTableRecordPtr active = Tile::cast(table->getActiveViewportId().openObject());
+  if (!active.isNull()) TileImpl::activated(active, false);
 }
 
 namespace {
@@ -155,11 +155,19 @@ void showPlanInFollowingViewports(const KvDbViewportTable* table, const KvUCSInf
 
 } // namespace
 
+static void ensureSun(Tile* tile) {
+  if (tile->sunId().isNull() && kvdbHasSceneClass(kSunClassName)) kvdbSetupDefaultSun(tile);
+}
+
 void TileImpl::syncDatabaseUcs(Tile* tile, bool keepOtherViews) {
   KvDbDatabase* database = tile->database();
   const KvUCSInfo ucs = reading<TileImpl>(tile)->ucs();
   const bool isOther = ucs.makeCurrent(database, KvUcsSpace::kModel);
   if (isOther && !keepOtherViews)
     showPlanInFollowingViewports(KvDbViewportTablePtr(tile->ownerId().safeOpenObject()), ucs);
-  if (tile->sunId().isNull() && kvdbHasSceneClass(kSunClassName)) kvdbSetupDefaultSun(tile);
+  ensureSun(tile);
+}
+
+void TileImpl::activated(Tile* tile, bool keepOtherViews) {
+  tile->isUcsSavedWithViewport() ? syncDatabaseUcs(tile, keepOtherViews) : ensureSun(tile);
 }

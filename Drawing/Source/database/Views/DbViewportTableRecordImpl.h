@@ -12,6 +12,8 @@ public:
   // and the class is available. If the UCS of the drawing changes, viewports with UCSFOLLOW show its plan view, unless
   // `keepOtherViews` is true.
   static void syncDatabaseUcs(KvDbViewportTableRecord* tile, bool keepOtherViews);
+  // The same for a viewport that becomes active. One without a UCS of its own leaves that of the drawing alone.
+  static void activated(KvDbViewportTableRecord* tile, bool keepOtherViews);
 
   int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
   void checkNewName(const KvString& name) const override;
@@ -57,7 +59,7 @@ private:
 void kvdbAddActiveViewport(KvDbDatabase* database, KvDb::MeasurementValue measurement);
 // Applications can erase the active viewport of model space. Adds one if there is none.
 void kvdbEnsureActiveViewport(KvDbDatabase* database);
-// calls syncDatabaseUcs for the active viewport, if there is one
+// calls activated() for the active viewport, if there is one
 void kvdbApplyUcsOfActiveViewport(const KvDbViewportTable* table);
 // Returns the prefix for the groups of the viewport in the round-trip record of the table. It consists of the corners:
 // "VTR_0.000_0.000_1.000_1.000_".

@@ -5,6 +5,7 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "DbViewportTableRecordImpl.h"
 #include "KvRxDynamicLinker.h"
+#include "KvScopedValue.h"
 #include "Viewports/DbViewportImpl.h"
 
 bool kvdbHasSceneClass(const KvString& className) {
@@ -41,7 +42,9 @@ void kvdbSetupDefaultSun(KvDbObject* owner) {
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(owner->database());
   if (!view.m_sunId.isNull() || state->isPerformingDbUndo() || state->isDatabaseConverting()) return;
   const KvDbObjectPtr sun = newSunFor(onSheet);
+  const KvScopedValue<bool> gettingSun(view.m_isGettingSun, true);
   const bool wasWritable = owner->isWriteEnabled();
+  if (!onSheet.isNull()) KvDbEntityImpl::openDespiteLock(owner->objectId(), true);
   if (const KvResult refused = owner->upgradeOpen(); refused != eOk) throw KvError_WithId(refused, owner->objectId());
   view.replaceSun(owner, sun);
   if (!wasWritable) owner->downgradeOpen();

@@ -10,7 +10,7 @@ constexpr KvConstString kSunClassName = L"AcDbSun";
 KvDbObjectPtr kvdbNewSceneObject(const KvString& className);
 bool kvdbHasSceneClass(const KvString& className); // also tries to load the module; does not throw
 
-// Adds a new sun to a model-space viewport or a viewport in a layout that has none. `owner` may be open for read. No
-// effect if it is null or not in a drawing, and during undo and conversion. Throws the same errors as
-// kvdbNewSceneObject, and KvError_WithId if the viewport cannot be opened for write.
+// Adds a new sun to a model-space viewport or a viewport in a layout that has none. `owner` may be open for read, and
+// on a locked layer. No effect if it is null or not in a drawing, and during undo and conversion. Throws the same
+// errors as kvdbNewSceneObject, and KvError_WithId if the viewport cannot be opened for write.
 void kvdbSetupDefaultSun(KvDbObject* owner);

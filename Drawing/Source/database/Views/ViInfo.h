@@ -26,7 +26,8 @@ struct KvViInfo : KvUCSInfo {
   double m_brightness = 0, m_contrast = 0;
   KvCmColor m_ambientColor;
   KvDbHardOwnershipId m_sunId;
-  KvInt16 m_gridMajor = 5; // not for named views
+  bool m_isGettingSun = false; // closing then does not apply the UCS to the drawing
+  KvInt16 m_gridMajor = 5;     // not for named views
 
   enum ViewMode : KvUInt8 { kPerspective = 1, kFrontClip = 2, kBackClip = 4, kUcsFollow = 8, kFrontClipAtEye = 16 };
   KvUInt8 m_viewMode = kFrontClipAtEye;
