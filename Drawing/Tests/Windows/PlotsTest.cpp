@@ -124,7 +124,8 @@ TEST_F(Plots, shadeAsThePageSetupSays) {
                {Page::kWireframe, L"Wireframe", KvDb::kWireframe},
                {Page::kHidden, L"Hidden", KvDb::kHiddenLine},
                {Page::kRendered, L"Gouraud", KvDb::kGouraudShaded},
-               {Page::kVisualStyle, L"Realistic", KvDb::kGouraudShadedWithWireframe}};
+               {Page::kVisualStyle, L"Realistic", KvDb::kGouraudShadedWithWireframe},
+               {Page::kRenderPreset, nullptr, KvDb::k2DOptimized}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.type);
     const KvDbObjectId style = c.style ? styleNamed(c.style) : KvDbObjectId();

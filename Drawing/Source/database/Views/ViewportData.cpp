@@ -115,10 +115,10 @@ bool KvDbAbstractViewportData::applyPlotSettings(KvRxObject* destination, const 
   switch (plot->plotHiddenLines(setup) ? KvDbPlotSettings::kHidden : plot->shadePlot(setup)) {
   case KvDbPlotSettings::kWireframe: return drawLines(KvGsViewImpl::kPlotWireframe, KvDb::kWireframe, L"Wireframe");
   case KvDbPlotSettings::kHidden: return drawLines(KvGsViewImpl::kPlotHidden, KvDb::kHiddenLine, L"Hidden");
-  case KvDbPlotSettings::kRendered:
-  case KvDbPlotSettings::kRenderPreset: return shade(KvDb::kGouraudShaded, styleNamed(L"Gouraud"));
+  case KvDbPlotSettings::kRendered: return shade(KvDb::kGouraudShaded, styleNamed(L"Gouraud"));
   case KvDbPlotSettings::kVisualStyle: return shade(renderModeOf(plot->shadePlotId(setup)), plot->shadePlotId(setup));
-  default: return false;
+  case KvDbPlotSettings::kAsDisplayed: return false;
+  default: return true; // the renderer applies a preset
   }
 }
 
