@@ -111,8 +111,9 @@ public:
   bool plotAsRaster() const { return !plotWireframe(); }
 
   // Copies the settings and the extended data of another page setup or layout, which may be in another drawing; its
-  // view and visual style are then replaced by those with the same names in this drawing. Throws eNullObject if
-  // `source` is null, and eWrongType if it is not a page setup.
+  // view and visual style are then replaced by those with the same names in this drawing. If this object already is in
+  // a drawing, its modelType() does not change. Throws eNullObject if `source` is null, and eWrongType if it is not a
+  // page setup.
   void copyFrom(const KvRxObject* source) override;
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;

@@ -225,6 +225,13 @@ TEST_F(Measuring, eachPlotTypeHasItsArea) {
   EXPECT_EQ(openAs(view)->erase(), eOk);
   EXPECT_NE(validator->setPlotCentered(setup, true), eOk);
   expectPlaced(setup, 5, 0, 103.5);
+  Data(tile())->setView(tile(), {}, kZ, kY, 100, 50, false, {10, 5}); // panned
+  for (const auto& [type, corner] :
+       {std::pair(PageSetup::kWindow, KvGePoint2d(-2, -3)), {PageSetup::kLimits, {0, 0}}}) {
+    EXPECT_EQ(validator->setPlotType(setup, type), eOk);
+    EXPECT_EQ(validator->setPlotWindowArea(setup, 65, 3, 2, 10), eOk);
+    EXPECT_EQ(setup->getPaperImageOrigin(), corner);
+  }
 }
 
 TEST_F(Measuring, aSheetIsMeasuredThroughItsOwnViewport) {

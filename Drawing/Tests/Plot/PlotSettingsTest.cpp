@@ -115,6 +115,8 @@ TEST_F(Layouts, aLayoutTakesOverAPageSetupAndNothingElse) {
   back->copyFrom(sheet);
   EXPECT_TRUE(sameObjects(setup, back));
   EXPECT_EQ(errorCodeOf([&] { back->copyFrom(database); }), eWrongType);
+  sheet->copyFrom(look(model));
+  EXPECT_EQ(implOf<KvDbPlotSettingsImpl>(sheet)->m_plotLayoutFlags & KvPlotValues::kModelType, 0);
 
   const KvDbDatabasePtr other = services.createDatabase();
   const KvDbLayoutPtr abroad = edit(other->findLayoutNamed(L"Layout1"));

@@ -285,6 +285,7 @@ void Setup::copyFrom(const KvRxObject* other) {
   KvPlotValues values = *reading<Impl>(source);
   values.m_plotLayoutFlags = implOf<Impl>(source)->effectivePlotFlags();
   Impl* impl = writing<Impl>(this);
+  if (isDBRO()) values.setPlotFlag(KvPlotValues::kModelType, impl->isModelLayout()); // it stays in its space
   if (!impl->database()) impl->setDatabase(source->database());
   if (database() && database() != source->database()) retargetPlotValues(values, database());
   replaceXData(this, source->xData());

@@ -60,7 +60,7 @@ std::optional<PlotArea> plottedArea(const KvDbPlotSettings* settings, const KvPl
     KV_ASSERT(!bPlotCentered);
     return std::nullopt;
   }
-  if (!isModel && type == KvDbPlotSettings::kWindow)
+  if (type == KvDbPlotSettings::kWindow) // relative to the target, wherever the view has been panned to
     return areaBetween(values.m_windowLowerLeft, values.m_windowUpperRight, {});
 
   if (!isModel && type == KvDbPlotSettings::kExtents)
@@ -74,11 +74,9 @@ std::optional<PlotArea> plottedArea(const KvDbPlotSettings* settings, const KvPl
     const KvGePoint2d corner(camera->fieldWidth(view) / 2, camera->fieldHeight(view) / 2);
     return areaBetween({-corner.x, -corner.y}, corner, target);
   }
-  if (type == KvDbPlotSettings::kWindow)
-    return areaBetween(values.m_windowLowerLeft, values.m_windowUpperRight, target);
   const bool isLimits = isModel && type == KvDbPlotSettings::kLimits;
   if (isLimits && camera->direction(view).normal().isEqualTo(KvGeVector3d::kZAxis))
-    return areaBetween(settings->database()->getLIMMIN(), settings->database()->getLIMMAX(), target);
+    return areaBetween(settings->database()->getLIMMIN(), settings->database()->getLIMMAX(), {});
   if (!isLimits && type != KvDbPlotSettings::kExtents) return PlotArea();
   if (KvGeBoundBlock3d shown; camera->viewExtents(view, shown) && !shown.isEmpty())
     return areaBetween(shown.minPoint().convert2d(), shown.maxPoint().convert2d(), target);
