@@ -125,10 +125,10 @@ public:
     return *this;
   }
   KvArray& insertAt(size_type index, const T& value); // throws eInvalidIndex if index > length()
-  // Inserts a copy of [first, afterLast) before `before`. Throws KvError if the range lies in this array and `before`
-  // is not behind it.
+  // Inserts a copy of [first, afterLast) before `before`. Throws KvError if the range lies in this array, which shares
+  // its elements with no other one, and `before` is not behind it.
   void insert(const T* before, const T* first, const T* afterLast) {
-    if (contains_address(first) && before < afterLast)
+    if (!referenced() && contains_address(first) && before < afterLast)
       throw KvError(L"Inserted iterator range will become invalid while inserting.");
     insertRange(static_cast<size_type>(before - std::as_const(*this).begin()), first, afterLast);
   }

@@ -131,6 +131,9 @@ TEST(Array, refusesPlacesOutsideAndRangesThatWouldMove) {
   EXPECT_THROW(bytes.insert(p + 1, p, p + 2), KvError);
   EXPECT_THROW(bytes.assign(p, p + 1), KvError);
   KvBinaryData shared = bytes;
+  shared.insert(p + 1, p, p + 2);
+  EXPECT_EQ(shared, (KvBinaryData{1, 1, 2, 2, 3, 4}));
+  shared = bytes;
   shared.assign(p + 1, p + 3);
   EXPECT_EQ(shared, (KvBinaryData{2, 3}));
   EXPECT_THROW(bytes.getAt(4), KvError_InvalidIndex);
