@@ -46,7 +46,7 @@ TEST_F(Viewports, FreezeEachLayerOnceAndThawAllOfItsEntries) {
   viewport->freezeLayersInViewport(idsOf({walls, doors, walls}));
   viewport->freezeLayersInViewport(idsOf({doors}));
   EXPECT_EQ(frozenIn(viewport), idsOf({walls, doors}));
-  implOf<KvDbViewportImpl>(viewport)->m_frozenLayers.push_back(walls); // as read from a file
+  implOf<KvDbViewportImpl>(viewport)->m_frozenLayers.append(walls); // as read from a file
   viewport->thawLayersInViewport(idsOf({walls}));
   EXPECT_EQ(frozenIn(viewport), idsOf({doors}));
 }

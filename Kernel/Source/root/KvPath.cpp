@@ -3,6 +3,7 @@
 #include "KvCaseMapping.h"
 #include <algorithm>
 #include <filesystem>
+#include <mutex>
 #include <unistd.h>
 
 namespace {
@@ -122,16 +123,51 @@ std::string kvNativePath(const KvString& path) {
 
 KvString kvFromNativePath(const char* path) { return path ? KvString::fromUtf8(path) : KvString(); }
 
+namespace {
+
+namespace fs = std::filesystem;
+
+// Each missing font is searched for in all folders, so their list is kept until one of them changes.
+class FontFolders {
+public:
+  std::vector<KvString> paths() {
+    const std::lock_guard lock(m_lock);
+    if (m_found.empty() || !std::ranges::all_of(m_found, isUnchanged)) search();
+    std::vector<KvString> paths;
+    for (const Folder& folder : m_found) paths.push_back(folder.name);
+    return paths;
+  }
+
+private:
+  struct Folder {
+    fs::path path;
+    fs::file_time_type changed; // its list of files and folders
+    KvString name;
+  };
+  static fs::file_time_type timeOf(const fs::path& path) {
+    std::error_code unreadable;
+    return fs::last_write_time(path, unreadable);
+  }
+  static bool isUnchanged(const Folder& folder) { return timeOf(folder.path) == folder.changed; }
+  void add(const fs::path& path) { m_found.push_back({path, timeOf(path), kvFromNativePath((path / "").c_str())}); }
+  void search() {
+    m_found.clear();
+    const fs::path top = "/usr/share/fonts";
+    add(top);
+    std::error_code error;
+    for (fs::recursive_directory_iterator it(top, fs::directory_options::skip_permission_denied, error), end;
+         !error && it != end; it.increment(error))
+      if (std::error_code unreadable; it->is_directory(unreadable)) add(it->path());
+    std::ranges::sort(m_found, {}, &Folder::path);
+  }
+
+  std::mutex m_lock;
+  std::vector<Folder> m_found;
+};
+
+} // namespace
+
 std::vector<KvString> kvSystemFontFolders() {
-  namespace fs = std::filesystem;
-  const fs::path top = "/usr/share/fonts";
-  std::vector<fs::path> found{top};
-  std::error_code error;
-  for (fs::recursive_directory_iterator it(top, fs::directory_options::skip_permission_denied, error), end;
-       !error && it != end; it.increment(error))
-    if (std::error_code unreadable; it->is_directory(unreadable)) found.push_back(it->path());
-  std::sort(found.begin(), found.end());
-  std::vector<KvString> folders;
-  for (const fs::path& folder : found) folders.push_back(kvFromNativePath((folder / "").c_str()));
-  return folders;
+  static FontFolders s_folders;
+  return s_folders.paths();
 }

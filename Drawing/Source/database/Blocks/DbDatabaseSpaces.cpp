@@ -35,22 +35,6 @@ KvDbObjectId lastIn(const KvDbObjectId& block) {
 }
 } // namespace
 
-// Applications erase the last entity again and again, so each search continues where the one before has ended.
-KvDbObjectId KvDbDrawingSpaces::lastOf(const KvDbObjectId& space, Tail& tail) const {
-  const KvDbBlockTableRecordPtr block = space.safeOpenObject();
-  const KvDbBlockTableRecordImpl* list = implOf<KvDbBlockTableRecordImpl>(block);
-  if (!list->isFullyLoaded()) return lastIn(space);
-  const KvObjectContainer::Entries& entries = list->entries();
-  if (tail.stamp != list->stamp()) tail = {list->stamp(), entries.size()};
-  while (tail.start > 0 && !KvObjectContainer::isLive(entries[tail.start - 1])) --tail.start;
-  return tail.start > 0 ? entries[tail.start - 1] : nullptr;
-}
-
-void KvDbDrawingSpaces::forgetLastEntity() {
-  lastEntity.setNull();
-  m_modelTail = m_paperTail = {};
-}
-
 void KvDbDrawingSpaces::updateEntLastCache(const KvDbObjectId& space) {
   if (const KvDbObjectId last = lastIn(space); !last.isNull()) lastEntity = last;
   m_lastSpace = space;
@@ -72,8 +56,10 @@ public:
   }
 
   KvDbObjectId after(KvDbStub* id) {
-    if (!id || !isAt(id) || !isInPlace(0) || !isInPlace(1))
-      for (m_place = {}; id && !isAt(id) && step();) {
+    if (!id)
+      restart();
+    else if (!isAt(id) || !isInPlace(0) || !isInPlace(1))
+      for (m_place = {}; !isAt(id) && step();) {
       }
     while (step())
       if (implOf<KvDbBlockTableRecordImpl>(m_blocks[m_place.list])->isValidEntry(m_place.current))
@@ -87,6 +73,13 @@ private:
   }
   bool isAt(KvDbStub* id) const { // a damaged file may list it in both spaces; only the owner's list counts
     return m_place.current == id && KvDbObjectId(id)->ownerId() == m_blocks[m_place.list]->objectId();
+  }
+  void restart() {
+    m_place = {};
+    for (int list = 0; list < 2; ++list) {
+      const size_t first = m_place.next[list] = implOf<KvDbBlockTableRecordImpl>(m_blocks[list])->firstLive();
+      if (first > 0) m_place.passed[list] = entries(list)[first - 1];
+    }
   }
   bool isInPlace(int list) const {
     const size_t next = m_place.next[list];
@@ -146,8 +139,7 @@ KvDbObjectId kvdbEntLast(KvDbDatabase* database) {
   KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(database);
   const KvDbMTMutexAutoLock lock(&spaces, database);
   if (!spaces.lastEntity.isErased()) return spaces.lastEntity;
-  const KvDbObjectId model = spaces.lastOf(database->getModelSpaceId(), spaces.m_modelTail),
-                     paper = spaces.lastOf(database->getPaperSpaceId(), spaces.m_paperTail);
+  const KvDbObjectId model = lastIn(database->getModelSpaceId()), paper = lastIn(database->getPaperSpaceId());
   const KvDbObjectId newest = paper.getHandle() > model.getHandle() ? paper : model;
   if (newest.getHandle() >= spaces.m_firstNewHandle) return spaces.lastEntity = newest;
   const bool isPaperLast = model.isNull() || (!paper.isNull() && spaces.m_lastSpace == database->getPaperSpaceId());
@@ -159,4 +151,4 @@ void kvdbSetEntLast(const KvDbObjectId& id) {
   KvDbDrawingSpaces::of(id.database()).lastEntity = id;
 }
 
-void kvdbForgetEntLast(const KvDbDatabase* database) { KvDbDrawingSpaces::of(database).forgetLastEntity(); }
+void kvdbForgetEntLast(const KvDbDatabase* database) { KvDbDrawingSpaces::of(database).lastEntity.setNull(); }

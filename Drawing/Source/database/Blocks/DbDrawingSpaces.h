@@ -16,7 +16,6 @@ public:
   // drawing has been read, and with the block of a layout when the layout becomes current.
   void updateEntLastCache(const KvDbObjectId& space);
   KvDbObjectId lastEntity; // if null or erased, it must be searched for
-  void forgetLastEntity();
 
 private:
   class Walk;
@@ -26,13 +25,7 @@ private:
     KvDbStub* current = nullptr;
     int list = 0; // index of the list that contains `current`
   };
-  struct Tail { // the entities from `start` on are erased, as long as the list has this stamp
-    KvUInt64 stamp = 0;
-    size_t start = 0;
-  };
-  KvDbObjectId lastOf(const KvDbObjectId& space, Tail& tail) const;
 
-  Tail m_modelTail, m_paperTail;
   KvDbObjectId m_lastSpace;    // null: model space
   KvDbHandle m_firstNewHandle; // handles of new entities are not below this one
   Place m_place;               // after the entity that was returned last

@@ -104,15 +104,15 @@ KvDbObjectIteratorPtr KvEntityContainer::newIterator(bool atBeginning, bool skip
   else if (!isFullyLoaded())
     it = Iterator::createObject(dbObjectImpl()->getObject(), std::make_shared<const Entries>(linkedIds()));
   else
-    it = Iterator::createObject(dbObjectImpl()->getObject(), entries());
+    it = Iterator::createObject(dbObjectImpl()->getObject(), static_cast<const KvObjectContainer*>(this));
   it->start(atBeginning, skipErased);
   return it;
 }
 
 KvDbObjectId KvEntityContainer::firstSubEntId() const {
   if (!isFullyLoaded()) return m_firstAc15Id;
-  const auto first = std::find_if(entries().begin(), entries().end(), isLive);
-  return isDBROObject() && first != entries().end() ? *first : nullptr;
+  const size_t first = firstLive();
+  return isDBROObject() && first < entries().size() ? entries()[first] : nullptr;
 }
 
 KvDbEntityPtr KvEntityContainer::openIfOwned(const KvDbObjectId& id) const {
@@ -131,8 +131,9 @@ KvDbObjectId KvEntityContainer::entNext(const KvDbObjectId& id) const {
   verifyContent();
   const long index = indexOf(id);
   if (index < 0 && !id.isNull()) return KvDbObjectId();
-  const auto next = std::find_if(entries().begin() + (index + 1), entries().end(),
-                                 [this](KvDbStub* entry) { return isValidEntry(entry); });
+  const long start = id.isNull() ? static_cast<long>(firstLive()) : index + 1;
+  const auto next =
+      std::find_if(entries().begin() + start, entries().end(), [this](KvDbStub* entry) { return isValidEntry(entry); });
   return next == entries().end() ? nullptr : *next;
 }
 

@@ -24,7 +24,9 @@ void KvDbObjectIteratorImpl::settle(size_t index, bool forward, bool skipErased)
 }
 
 void KvDbObjectIteratorImpl::start(bool atBeginning, bool skipErased) {
-  settle(atBeginning ? 0 : m_pEntries->size() - 1, atBeginning, skipErased);
+  const bool isKnown = m_pOwn && skipErased; // where the living entries are
+  if (atBeginning) return settle(isKnown ? m_pOwn->firstLive() : 0, true, skipErased);
+  settle((isKnown ? m_pOwn->endOfLive() : m_pEntries->size()) - 1, false, skipErased);
 }
 
 void KvDbObjectIteratorImpl::step(bool forward, bool skipErased) {

@@ -9,11 +9,12 @@ public:
   using Entries = KvObjectContainer::Entries;
   using SharedEntries = std::shared_ptr<const Entries>;
   // The iterator keeps the owner in memory. `owner` is null if it is not in a database.
-  KvDbObjectIteratorImpl(const KvDbObject* owner, const Entries& own) : m_pOwner(owner), m_pEntries(&own) {}
+  KvDbObjectIteratorImpl(const KvDbObject* owner, const KvObjectContainer* own)
+      : m_pOwner(owner), m_pOwn(own), m_pEntries(&own->entries()) {}
   KvDbObjectIteratorImpl(const KvDbObject* owner, const SharedEntries& fixed) : m_pOwner(owner) { fixEntries(fixed); }
   KvDbObjectIteratorImpl(const KvDbObjectIteratorImpl& other)
-      : KvDbObjectIterator(), m_pOwner(other.m_pOwner), m_pFixed(other.m_pFixed), m_pEntries(other.m_pEntries),
-        m_index(other.m_index), m_pCurrent(other.m_pCurrent) {}
+      : KvDbObjectIterator(), m_pOwner(other.m_pOwner), m_pOwn(other.m_pOwn), m_pFixed(other.m_pFixed),
+        m_pEntries(other.m_pEntries), m_index(other.m_index), m_pCurrent(other.m_pCurrent) {}
 
   void start(bool atBeginning, bool skipErased) override;
   bool done() const override { return !current(); }
@@ -35,6 +36,7 @@ private:
   KvDbStub* current() const { return hasOwnerLeftDatabase() ? nullptr : m_pCurrent; }
 
   KvDbObjectPtr m_pOwner;
+  const KvObjectContainer* m_pOwn = nullptr; // the list of the owner; null if m_pFixed is iterated
   SharedEntries m_pFixed;
   const Entries* m_pEntries = nullptr;
   size_t m_index = 0; // last known index of m_pCurrent

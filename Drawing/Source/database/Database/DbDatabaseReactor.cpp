@@ -28,11 +28,11 @@ template<class List, class Callback> void KvDbDatabaseReactors::notify(List& liv
     const auto lock = lockReactors();
     return look();
   };
-  const List snapshot = locked([&] { return live; });
+  const List snapshot = locked([&] { return live; }); // shares its elements with the list until that changes
   if (snapshot.isEmpty()) return;
   const KvDbDatabasePtr kept(drawing());
   for (auto* reactor : snapshot)
-    if (locked([&] { return live.contains(reactor); }))
+    if (locked([&] { return std::as_const(live).getPtr() == snapshot.getPtr() || live.contains(reactor); }))
       KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(drawing()), [&] { callback(reactor); });
 }
 

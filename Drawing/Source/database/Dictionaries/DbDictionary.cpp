@@ -3,6 +3,7 @@
 #include "Database/DbDatabaseState.h"
 #include "DbDeepCloneFiler.h"
 #include "DbDictionaryImpl.h"
+#include "Database/DbMutexPool.h"
 #include "DbDxfFiler.h"
 #include "KvPath.h"
 #include "Tables/OwnerListing.h"
@@ -105,8 +106,11 @@ KvString KvDbDictionary::suggestName(const KvString& text, int maxLength) const 
   const KvString base =
       text.mid(start, std::clamp((dot < start ? text.getLength() : dot) - start, 0, std::max(maxLength, 0)));
   if (!has(base)) return base;
-  for (int i = 1;; ++i) {
-    const KvString suffix = KvString().format(L"_%d", i);
+  const KvDbMTMutexAutoLock lock(implOf<Impl>(this), database());
+  Impl::Suggested& last = implOf<Impl>(this)->m_lastSuggested;
+  if (last.text != text || last.maxLength != maxLength) last = {text, maxLength};
+  for (;; ++last.number) {
+    const KvString suffix = KvString().format(L"_%d", last.number);
     const int room = maxLength - suffix.getLength();
     if (room < 0) return KvString();
     if (const KvString name = base.left(room) + suffix; !has(name)) return name;

@@ -59,6 +59,7 @@ void KvDbDictionaryImpl::clear() {
   m_sorted = true;
   m_idsIndexed = false;
   m_numEntries = 0;
+  m_lastSuggested = {};
 }
 
 void KvDbDictionaryImpl::append(const KvString& key, const KvDbObjectId& id) {
@@ -85,6 +86,7 @@ void KvDbDictionaryImpl::removeAt(size_t place) {
   const bool isUnfiled =
       drawing && (drawing->isDatabaseLoading() || drawing->isDatabaseConverting() || drawing->isUndoingConversion());
   m_items[place].key = isUnfiled ? KvDbDictItem::kUnfiled : L"";
+  m_lastSuggested = {};
   --m_numEntries;
 }
 
@@ -183,6 +185,7 @@ bool KvDbDictionaryImpl::rename(KvDbDictionary* dictionary, const KvString& oldK
     impl->m_names.insert(newKey, static_cast<KvUInt32>(place));
   }
   impl->m_items[place].key = newKey;
+  impl->m_lastSuggested = {};
   impl->m_sorted = sorted;
   return true;
 }
@@ -252,12 +255,12 @@ public:
   KvDbObjectId objectId() const override { return item().val; }
   KvDbObjectPtr getObject(KvDb::OpenMode mode) const override { return objectId().openObject(mode); }
   bool setPosition(const KvDbObjectId& id) override {
-    for (KvInt64 i = 0; i < count() && !id.isNull(); ++i) // places of removed entries have null ids
-      if (itemAt(i).val == id) {
-        m_position = i;
-        return true;
-      }
-    return false;
+    KvInt64 position = implOf<KvDbDictionaryImpl>(m_pDictionary)->find(id);
+    if (m_isSorted && position != KvDbDictionaryImpl::kNotFound)
+      position = std::ranges::find(m_places, static_cast<KvUInt32>(position)) - m_places.begin();
+    if (position == KvDbDictionaryImpl::kNotFound || position >= count()) return false;
+    m_position = position;
+    return true;
   }
 
 private:

@@ -75,6 +75,11 @@ private:
   mutable std::atomic<bool> m_sorted{true}; // m_names contains the names of all entries
   mutable std::unordered_multimap<KvDbStub*, size_t> m_places;
   mutable std::atomic<bool> m_idsIndexed{false}; // m_places contains the ids of all entries
+  struct Suggested {
+    KvString text;
+    int maxLength = 0, number = 1;
+  };
+  mutable Suggested m_lastSuggested; // the names with lower numbers are in use, as no name has become free since then
   KvUInt32 m_numEntries = 0;
   KvInt32 m_anonymousNames = 0;
   KvDb::DuplicateRecordCloning m_mergeStyle = KvDb::kDrcIgnore;

@@ -56,7 +56,10 @@ KvDbObject* KvDbObjectImpl::getObject() const {
 
 bool KvDbObjectImpl::isLoading() const { return isDBRO() && m_id->flags(kObjectLoading); }
 bool KvDbObjectImpl::isEraseStatusToggled() const { return m_id.isErased() != isErasedAtOpening(); }
-void KvDbObjectImpl::setErased(bool erased) { m_id->setFlags(erased ? KvUInt32(kErased) : 0u, kErased); }
+void KvDbObjectImpl::setErased(bool erased) {
+  m_id->setFlags(erased ? KvUInt32(kErased) : 0u, kErased);
+  if (!erased) KvObjectContainer::noteUnerased();
+}
 
 void KvDbObjectImpl::setModified(bool modified) {
   setModifiedItself(modified);
@@ -84,6 +87,7 @@ void KvDbObjectImpl::leaveDatabase() {
 
 void KvDbStubExt::bindObject(KvDbObject* object) {
   setObject(object);
+  if (flags(kErasedMask)) KvObjectContainer::noteUnerased();
   setFlags(0, kErasedMask);
   prepareObject(object);
 }

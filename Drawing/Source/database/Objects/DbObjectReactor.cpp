@@ -95,8 +95,12 @@ template<class Tell> void KvDbObjectImpl::notifyTransient(const KvDbObject* obje
   if (!impl->hasExtras() || impl->extras().transientReactors.isEmpty()) return;
   NotifyingMark mark(impl);
   const auto snapshot = impl->extras().transientReactors;
+  const auto isPresent = [&](const KvSmartPtr<KvDbObjectReactor>& reactor) {
+    const auto& present = impl->extras().transientReactors; // shares its elements with the snapshot until it changes
+    return present.getPtr() == snapshot.getPtr() || present.contains(reactor);
+  };
   for (const KvSmartPtr<KvDbObjectReactor>& reactor : snapshot)
-    if (impl->extras().transientReactors.contains(reactor))
+    if (isPresent(reactor))
       KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(impl->database()), [&] { tell(reactor.get()); });
 }
 

@@ -60,15 +60,21 @@ bool KvObjectContainer::isListed(const KvDbObjectId& id) {
   return false;
 }
 
-void KvObjectContainer::noteEntry(KvDbStub* entry) {
-  changed();
+void KvObjectContainer::changed(size_t index) {
+  m_stamp.store(0, std::memory_order_relaxed);
+  m_firstLive = std::min(m_firstLive.load(), index);
+  m_endOfLive = SIZE_MAX;
+}
+
+void KvObjectContainer::noteEntry(size_t index, KvDbStub* entry) {
+  changed(index);
   m_highestHandle = std::max<KvUInt64>(m_highestHandle, entry->handle());
   if (m_pLookup && m_pLookup->searchesLeft == 0) m_pLookup->ids.insert(entry);
 }
 
-void KvObjectContainer::forgetEntry(KvDbStub* entry) {
-  changed();
-  if (m_pLookup) m_pLookup->ids.extract(entry);
+void KvObjectContainer::forgetEntry(size_t index) {
+  changed(index);
+  if (m_pLookup) m_pLookup->ids.extract(m_entries[index]);
 }
 
 KvUInt64 KvObjectContainer::stamp() const {
@@ -76,6 +82,36 @@ KvUInt64 KvObjectContainer::stamp() const {
   KvUInt64 none = 0;
   if (m_stamp.load(std::memory_order_relaxed) == none) m_stamp.compare_exchange_strong(none, ++s_last);
   return m_stamp.load(std::memory_order_relaxed);
+}
+
+// --- living entries
+
+namespace {
+std::atomic<KvUInt64> s_numUnerased{0}; // in all drawings
+} // namespace
+
+void KvObjectContainer::noteUnerased() { ++s_numUnerased; }
+
+void KvObjectContainer::checkLive() const {
+  const KvUInt64 now = s_numUnerased;
+  if (m_liveSince == now) return;
+  m_firstLive = 0;
+  m_endOfLive = SIZE_MAX;
+  m_liveSince = now;
+}
+
+size_t KvObjectContainer::firstLive() const {
+  checkLive();
+  size_t index = m_firstLive;
+  while (index < m_entries.size() && !isLive(m_entries[index])) ++index;
+  return m_firstLive = index;
+}
+
+size_t KvObjectContainer::endOfLive() const {
+  checkLive();
+  size_t end = std::min(m_endOfLive.load(), m_entries.size());
+  while (end > 0 && !isLive(m_entries[end - 1])) --end;
+  return m_endOfLive = end;
 }
 
 // --- owning
@@ -155,7 +191,7 @@ void KvObjectContainer::forgetIds() {
 // --- entries
 
 void KvObjectContainer::assign(Entries entries) {
-  changed();
+  changed(0);
   m_pFree.reset();
   m_pLookup.reset();
   m_entries = std::move(entries);
@@ -167,14 +203,15 @@ void KvObjectContainer::assign(Entries entries) {
 void KvObjectContainer::clearEntityList() { assign({}); }
 
 void KvObjectContainer::insertId(size_t index, const KvDbObjectId& id) {
-  noteEntry(id);
-  m_entries.insert(m_entries.begin() + static_cast<long>(std::min(index, m_entries.size())), id);
+  index = std::min(index, m_entries.size());
+  noteEntry(index, id);
+  m_entries.insert(m_entries.begin() + static_cast<long>(index), id);
 }
 
 bool KvObjectContainer::remove(const KvDbObjectId& id) {
   const long index = indexOf(id);
   if (index < 0) return false;
-  forgetEntry(id);
+  forgetEntry(static_cast<size_t>(index));
   m_entries.erase(m_entries.begin() + index);
   return true;
 }
@@ -189,13 +226,14 @@ bool KvObjectContainer::remove(const KvDbObject* object) {
 }
 
 void KvObjectContainer::vacate(size_t index) {
-  forgetEntry(m_entries.at(index));
+  (void)m_entries.at(index); // throws if undo records are damaged
+  forgetEntry(index);
   m_entries[index] = nullptr;
 }
 
 void KvObjectContainer::refill(size_t index, const KvDbObjectId& id) {
   if (index >= m_entries.size() || m_entries[index]) return insertId(index, id);
-  noteEntry(id);
+  noteEntry(index, id);
   m_entries[index] = id;
 }
 

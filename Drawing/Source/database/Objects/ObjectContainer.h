@@ -41,6 +41,11 @@ public:
   const Entries& entries() const { return m_entries; }
   long indexOf(const KvDbObjectId& id) const; // in entries(); -1 if it is not there
   bool isListed(const KvDbObjectId& id);      // stays fast if it is called before each addition to a long list
+  // The indexes of the first living entry, and after the last one. Each search continues where the one before has
+  // ended, because applications erase the first or the last entity again and again.
+  size_t firstLive() const;
+  size_t endOfLive() const;
+  static void noteUnerased(); // call it when any object is unerased
   // Differs after each change, and from the stamps of all other lists. Use it to see whether cached data is out of
   // date.
   KvUInt64 stamp() const;
@@ -83,10 +88,11 @@ protected:
 private:
   struct FreeObjects;
   struct Lookup;
-  void noteEntry(KvDbStub* entry);
-  void forgetEntry(KvDbStub* entry);
+  void noteEntry(size_t index, KvDbStub* entry);
+  void forgetEntry(size_t index);
   KvDbObjectId appendObject(KvDbObject* object);
-  void changed() { m_stamp.store(0, std::memory_order_relaxed); }
+  void changed(size_t index); // there, and maybe behind it
+  void checkLive() const;
 
   Entries m_entries;
   std::unique_ptr<FreeObjects> m_pFree; // null if the list holds ids
@@ -94,6 +100,9 @@ private:
   KvUInt64 m_highestHandle = 0;         // that was ever in the list: objects with higher handles need no search
   mutable std::atomic<KvUInt64> m_stamp{0};
   mutable std::atomic<size_t> m_lastFound{0};
+  // All entries before m_firstLive and from m_endOfLive on are null or erased, while m_liveSince is up to date.
+  mutable std::atomic<size_t> m_firstLive{0}, m_endOfLive{SIZE_MAX};
+  mutable std::atomic<KvUInt64> m_liveSince{0};
 };
 
 KvObjectContainer* kvdbContainerOf(KvDbObjectImpl* impl); // calls entContainer()

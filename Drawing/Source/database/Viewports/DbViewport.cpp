@@ -114,9 +114,8 @@ static KvDbStub* ownLayer(KvDbObjectId layer) {
 }
 
 void KvDbViewportImpl::freezeLayers(const KvDbObjectIdArray& layers) {
-  std::set<KvDbStub*> frozen(m_frozenLayers.begin(), m_frozenLayers.end());
   for (const KvDbObjectId& layer : layers)
-    if (KvDbStub* own = ownLayer(layer); frozen.insert(own).second) m_frozenLayers.push_back(own);
+    if (const KvDbObjectId own = ownLayer(layer); !m_frozenLayers.contains(own)) m_frozenLayers.append(own);
 }
 
 void KvDbViewport::freezeLayersInViewport(const KvDbObjectIdArray& layers) {
@@ -129,20 +128,19 @@ void KvDbViewport::freezeLayersInViewport(const KvDbObjectIdArray& layers) {
 }
 
 void KvDbViewport::thawLayersInViewport(const KvDbObjectIdArray& layers) {
-  std::set<KvDbStub*> thawed;
-  for (const KvDbObjectId& layer : layers) thawed.insert(ownLayer(layer));
-  std::erase_if(writing<Impl>(this)->m_frozenLayers, [&](KvDbStub* layer) { return thawed.contains(layer); });
+  KvIndexedIds& frozen = writing<Impl>(this)->m_frozenLayers;
+  for (const KvDbObjectId& layer : layers)
+    for (const KvDbObjectId own = ownLayer(layer); frozen.contains(own);) frozen.remove(own);
 }
 
-void KvDbViewport::thawAllLayersInViewport() { writing<Impl>(this)->m_frozenLayers.clear(); }
+void KvDbViewport::thawAllLayersInViewport() { writing<Impl>(this)->m_frozenLayers = {}; }
 
 bool KvDbViewport::isLayerFrozenInViewport(const KvDbObjectId& layer) const {
-  const std::vector<KvDbObjectId>& frozen = reading<Impl>(this)->m_frozenLayers;
-  return std::find(frozen.begin(), frozen.end(), layer) != frozen.end();
+  return reading<Impl>(this)->m_frozenLayers.contains(layer);
 }
 
 void KvDbViewport::getFrozenLayerList(KvDbObjectIdArray& layers) const {
-  for (const KvDbObjectId& layer : reading<Impl>(this)->m_frozenLayers)
+  for (const KvDbObjectId& layer : reading<Impl>(this)->m_frozenLayers.ids())
     if (!layer.isErased()) layers.append(layer);
 }
 

@@ -101,8 +101,8 @@ void takeViewportGroups(KvRoundTripReader& in, KvDbViewport* viewport) {
   data.m_statusFlags = (data.m_statusFlags & ~(kGridBits << kGridShift)) | (grid & kGridBits) << kGridShift;
   in.group(L"SHADEPLOTID", 330, data.m_shadePlotId);
   in.finish();
-  std::erase_if(data.m_frozenLayers,
-                [](const KvDbObjectId& id) { return KvDbLayerTableRecord::cast(id.openObject()).isNull(); });
+  for (const KvDbObjectId& id : std::as_const(data.m_frozenLayers).ids())
+    if (KvDbLayerTableRecord::cast(id.openObject()).isNull()) data.m_frozenLayers.remove(id);
 }
 
 } // namespace

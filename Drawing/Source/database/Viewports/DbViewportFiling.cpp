@@ -14,18 +14,20 @@ using ViewportData = KvDbViewportImpl;
 // one version lacks the angle and the base point
 bool hasSnapFrame(KvDb::DwgVersion version) { return version != KvDb::vAC18 + 1; }
 
-void dwgOutFrozenLayers(KvDbDwgFiler* filer, std::vector<KvDbObjectId> layers) {
-  if (filer->isFile()) std::erase_if(layers, [](const KvDbObjectId& layer) { return layer.isErased(); });
+void dwgOutFrozenLayers(KvDbDwgFiler* filer, const KvIndexedIds& frozen) {
+  std::vector<KvDbObjectId> layers;
+  for (const KvDbObjectId& layer : frozen.ids())
+    if (!filer->isFile() || !layer.isErased()) layers.push_back(layer);
   filer->wrInt32(static_cast<KvInt32>(layers.size()));
   const bool isSoft = filer->dwgVersion() > KvDb::vAC15;
   for (const KvDbObjectId& layer : layers) isSoft ? filer->wrSoftPointerId(layer) : filer->wrHardPointerId(layer);
 }
 
-void dwgInFrozenLayers(KvDbDwgFiler* filer, std::vector<KvDbObjectId>& layers) {
+void dwgInFrozenLayers(KvDbDwgFiler* filer, KvIndexedIds& layers) {
   const bool isSoft = filer->dwgVersion() > KvDb::vAC15;
   for (KvUInt32 count = filer->rdInt32(); count > 0; --count) {
     const KvDbObjectId layer = isSoft ? filer->rdSoftPointerId() : filer->rdHardPointerId();
-    if (!layer.isNull() || !filer->isFile()) layers.push_back(layer);
+    if (!layer.isNull()) layers.append(layer);
   }
 }
 
@@ -89,7 +91,7 @@ void KvDbViewport::dwgOutFields(KvDbDwgFiler* filer) const {
 KvResult KvDbViewport::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbEntity::dwgInFields(filer); failed != eOk) return failed;
   Impl* impl = implOf<Impl>(this);
-  impl->m_frozenLayers.clear();
+  impl->m_frozenLayers = {};
   fileFields(KvDwgFields::reader(filer), *impl);
   if (filer->filerType() == KvDbFiler::kPageFiler) impl->m_gsView = static_cast<KvGsView*>(filer->rdAddress());
   return eOk;
@@ -115,7 +117,7 @@ void dxfOutView(KvDbDxfFiler* filer, const ViewportData& data) {
   filer->wrAngle(50, data.m_snapAngle);
   filer->wrAngle(51, data.m_viewTwist);
   filer->wrInt16(72, static_cast<KvInt16>(data.m_circleSides));
-  for (const KvDbObjectId& layer : data.m_frozenLayers)
+  for (const KvDbObjectId& layer : data.m_frozenLayers.ids())
     if (!layer.isErased()) filer->wrObjectId(filer->dwgVersion() > KvDb::vAC15 ? 331 : 341, layer);
   filer->wrInt32(90, static_cast<KvInt32>(data.m_statusFlags));
   filer->wrObjectIdOpt(340, data.m_nonRectClipEntityId);
@@ -177,7 +179,7 @@ bool dxfInView(KvDbDxfFiler* filer, int code, ViewportData& data) {
   case 72: data.m_circleSides = static_cast<KvUInt16>(filer->rdInt16()); break;
   case 331:
   case 341:
-    if (const KvDbObjectId layer = filer->rdObjectId(); !layer.isNull()) data.m_frozenLayers.push_back(layer);
+    if (const KvDbObjectId layer = filer->rdObjectId(); !layer.isNull()) data.m_frozenLayers.append(layer);
     break;
   case 90: data.m_statusFlags = static_cast<KvUInt32>(filer->rdInt32()); break;
   case 340: data.m_nonRectClipEntityId = filer->rdObjectId(); break;
@@ -234,7 +236,7 @@ KvResult KvDbViewport::dxfInFields(KvDbDxfFiler* filer) {
   Impl* impl = writing<Impl>(this);
   if (const KvResult failed = KvDbEntity::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
-  impl->m_frozenLayers.clear();
+  impl->m_frozenLayers = {};
   impl->m_dxfStatusField = impl->m_dxfViewportNumber = -1;
   while (!filer->atEOF()) {
     const int code = filer->nextItem();

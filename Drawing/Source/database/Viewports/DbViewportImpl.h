@@ -4,6 +4,7 @@
 #include "DbViewport.h"
 #include "Entities/DbEntityImpl.h"
 #include "Gs/KvGsDCRect.h"
+#include "Objects/IndexedIds.h"
 #include "Views/StoredCamera.h"
 #include "Views/ViInfo.h"
 #include <vector>
@@ -82,7 +83,7 @@ public:
                       KvDbAuditInfo* auditInfo) override;
   void audit(KvObjectAudit& audit) override;
   bool subErasePermanently() override { return false; } // the layout lists it, and can restore an overall viewport
-  void forgetIds() override { m_frozenLayers.clear(); }
+  void forgetIds() override { m_frozenLayers = {}; }
 
   KvDbHardPointerId m_vxRecordId;
   KvGePoint3d m_paperCenter; // m_centerPoint is the centre of the view
@@ -91,7 +92,7 @@ public:
   KvGeVector2d m_snapIncrement{0.5, 0.5}, m_gridIncrement;
   double m_snapAngle = 0;
   KvUInt16 m_circleSides = 100, m_snapIsoPair = 0;
-  std::vector<KvDbObjectId> m_frozenLayers; // files may contain duplicates
+  KvIndexedIds m_frozenLayers; // files may contain duplicates
   KvDbHardPointerId m_nonRectClipEntityId;
   KvUInt32 m_statusFlags = kIconVisible | kIconAtOrigin | kTransparent | kGridAdaptive;
   KvString m_plotStyleSheet;

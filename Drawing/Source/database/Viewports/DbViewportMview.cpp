@@ -45,7 +45,7 @@ public:
     const KvResBufPtr key = KvResBuf::newRb(1000, kMviewKey);
     MviewWriter items(key);
     mviewItems(data, items);
-    for (const KvDbObjectId& id : data.m_frozenLayers) items.layer(id, layersByHandle);
+    for (const KvDbObjectId& id : data.m_frozenLayers.ids()) items.layer(id, layersByHandle);
     items.add(1002, L"}");
     items.add(1002, L"}");
     return key;
@@ -133,7 +133,7 @@ private:
       const KvDbObjectId id = byHandle ? drawing->getKvDbObjectId(name->getHandle()) : table->getAt(name->getString());
       if (!id.isErased()) frozen.append(id);
     }
-    if (m_source == MviewSource::kHost) data.m_frozenLayers.clear();
+    if (m_source == MviewSource::kHost) data.m_frozenLayers = {};
     data.freezeLayers(frozen);
   }
 

@@ -1,0 +1,342 @@
+// Operations in drawings that grow: the time for sixteen times as many objects, divided by the time for the first
+// number. 16 is linear, 256 quadratic.
+#include "DbAnnotationScale.h"
+#include "DbBlockReference.h"
+#include "DbBlockTable.h"
+#include "DbDatabase.h"
+#include "DbDatabaseReactor.h"
+#include "DbDictionary.h"
+#include "DbEntityExtensions.h"
+#include "DbEntitySequence.h"
+#include "DbGraph.h"
+#include "DbHostAppServices.h"
+#include "DbLayerTable.h"
+#include "DbLayerTableRecord.h"
+#include "DbLayout.h"
+#include "DbLine.h"
+#include "DbObjectContextPE.h"
+#include "DbObjectReactor.h"
+#include "DbSortentsTable.h"
+#include "DbSymUtl.h"
+#include "DbText.h"
+#include "DbTextStyleTable.h"
+#include "DbTextStyleTableRecord.h"
+#include "DbViewport.h"
+#include "DbXrecord.h"
+#include "KvToolKit.h"
+#include "LyLayerFilter.h"
+#include "Timing.h"
+#include "XRefMan.h"
+#include <filesystem>
+#include <memory>
+
+namespace {
+
+template<class T = KvDbObject> KvSmartPtr<T> openAs(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) {
+  return id.safeOpenObject(mode);
+}
+
+KvString pathOf(const char* name) {
+  return KvString::fromUtf8((std::filesystem::temp_directory_path() / name).string());
+}
+
+struct Library {
+  Library() { kvInitializeDbCore(nullptr); }
+  ~Library() { kvUninitializeDbCore(); }
+};
+
+struct Growing { // a drawing, and the number of objects that the operation works with
+  explicit Growing(int size) : count(size) {}
+  KvString name(int i) const { return KvString().format(L"Name %d", i); }
+  KvDbBlockTableRecordPtr addBlock(int i) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
+    block->setName(name(i));
+    openAs<KvDbBlockTable>(drawing->getBlockTableId())->add(block);
+    return block;
+  }
+  template<class Entity> KvDbObjectIdArray addTo(const KvDbObjectId& blockId) {
+    KvDbObjectIdArray ids;
+    const auto block = openAs<KvDbBlockTableRecord>(blockId);
+    for (int i = 0; i < count; ++i) ids.append(block->appendKvDbEntity(Entity::createObject()));
+    return ids;
+  }
+  KvDbObjectIdArray addLines() { return addTo<KvDbLine>(drawing->getModelSpaceId()); }
+  KvDbObjectIdArray addLayers() {
+    KvDbObjectIdArray ids;
+    for (int i = 0; i < count; ++i) ids.append(KvDbSymUtil::getLayerId(drawing, name(i)));
+    return ids;
+  }
+
+  const Library library;
+  const int count;
+  KvStaticRxObject<KvDbHostAppServices> services;
+  std::vector<KvRxObjectPtr> reactors;
+  KvDbDatabasePtr drawing = services.createDatabase();
+};
+
+template<class Prepare> void growth(benchmark::State& state, int size, Prepare prepare) {
+  const auto secondsFor = [&](int count) {
+    Growing growing(count);
+    auto work = prepare(growing);
+    const std::clock_t start = std::clock(); // unlike elapsed time, it hardly depends on other programs
+    work();
+    return static_cast<double>(std::max<std::clock_t>(std::clock() - start, 1)) / CLOCKS_PER_SEC;
+  };
+  for (auto _ : state) {
+    const double few = secondsFor(sized(size)), many = secondsFor(16 * sized(size));
+    state.SetIterationTime(many);
+    state.counters["growth"] = many / few;
+  }
+}
+
+// --- names
+
+auto lookUpAfterSwaps(Growing& in) {
+  KvDbObjectIdArray blocks;
+  for (int i = 0; i < in.count; ++i) blocks.append(in.addBlock(i)->objectId());
+  return [&in, blocks] {
+    for (int i = 1; i < in.count; ++i) {
+      openAs(blocks[0])->swapIdWith(blocks[i]);
+      benchmark::DoNotOptimize(KvDbSymUtil::getBlockId(in.name(i), in.drawing));
+    }
+  };
+}
+
+auto lookUpAfterInserts(Growing& in) {
+  const KvDbDatabasePtr other = in.services.createDatabase();
+  for (int i = 0; i < in.count; ++i) in.addBlock(i);
+  return [&in, other] {
+    for (int i = 0; i < in.count; ++i) {
+      in.drawing->insert(in.name(i), other, true);
+      benchmark::DoNotOptimize(KvDbSymUtil::getBlockId(in.name(i), in.drawing));
+    }
+  };
+}
+
+auto lookUpAfterLayoutSwitches(Growing& in) {
+  for (int i = 0; i < in.count; ++i) in.addBlock(i);
+  return [&in] {
+    for (int i = 0; i < in.count; ++i) {
+      in.drawing->setCurrentLayout(i % 2 ? L"Model" : L"Layout1");
+      benchmark::DoNotOptimize(KvDbSymUtil::getBlockId(in.name(i), in.drawing));
+    }
+  };
+}
+
+auto suggestNames(Growing& in) {
+  const auto images = KvDbDictionaryPtr(in.drawing->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite));
+  return [&in, images] {
+    for (int i = 0; i < in.count; ++i)
+      images->setAt(images->suggestName(L"image.png", 100), KvDbXrecord::createObject());
+  };
+}
+
+auto findEntries(Growing& in) {
+  const auto all = openAs<KvDbDictionary>(in.drawing->getNamedObjectsDictionaryId());
+  KvDbObjectIdArray ids;
+  for (int i = 0; i < in.count; ++i) ids.append(all->setAt(in.name(i), KvDbXrecord::createObject()));
+  return [all, ids] {
+    const KvDbDictionaryIteratorPtr it = all->newIterator();
+    for (const KvDbObjectId& id : ids) it->setPosition(id);
+  };
+}
+
+// --- entities
+
+auto takeFirst(Growing& in) {
+  in.addLines();
+  return [&in] {
+    for (int i = 0; i < in.count; ++i) {
+      const auto model = openAs<KvDbBlockTableRecord>(in.drawing->getModelSpaceId(), KvDb::kForRead);
+      kvThrowIfFailed(openAs(model->newIterator()->objectId())->erase());
+    }
+  };
+}
+
+auto takeFirstOfSequence(Growing& in) {
+  in.addLines();
+  return [&in] {
+    for (int i = 0; i < in.count; ++i) kvThrowIfFailed(openAs(kvdbEntNext({}, in.drawing))->erase());
+  };
+}
+
+auto changeDrawOrder(Growing& in) {
+  const KvDbObjectIdArray ids = in.addLines();
+  return [&in, ids] {
+    for (int i = 0; i < 20; ++i) {
+      in.drawing->startUndoRecord();
+      openAs<KvDbBlockTableRecord>(in.drawing->getModelSpaceId())->getSortentsTable()->moveToTop({ids[i]});
+      in.drawing->undo();
+      in.drawing->redo();
+    }
+  };
+}
+
+// --- reactors
+
+template<class Reactor, class Target> void addReactors(Growing& in, const Target& target) {
+  for (int i = 0; i < in.count; ++i) {
+    const KvSmartPtr<Reactor> reactor = KvRxObjectImpl<Reactor>::createObject();
+    in.reactors.push_back(reactor);
+    target->addReactor(reactor);
+  }
+}
+
+auto notifyOfObject(Growing& in) {
+  const KvDbObjectId line =
+      openAs<KvDbBlockTableRecord>(in.drawing->getModelSpaceId())->appendKvDbEntity(KvDbLine::createObject());
+  addReactors<KvDbObjectReactor>(in, openAs(line));
+  return [line] { openAs<KvDbLine>(line)->setEndPoint({1, 2, 3}); };
+}
+
+auto notifyOfDrawing(Growing& in) {
+  const KvDbObjectId line =
+      openAs<KvDbBlockTableRecord>(in.drawing->getModelSpaceId())->appendKvDbEntity(KvDbLine::createObject());
+  addReactors<KvDbDatabaseReactor>(in, in.drawing);
+  return [line] { openAs<KvDbLine>(line)->setEndPoint({1, 2, 3}); };
+}
+
+// --- layers and viewports
+
+auto freezeLayers(Growing& in) {
+  const KvDbObjectIdArray layers = in.addLayers();
+  const KvDbObjectId viewport =
+      openAs<KvDbBlockTableRecord>(in.drawing->getPaperSpaceId())->appendKvDbEntity(KvDbViewport::createObject());
+  return [layers, viewport] {
+    for (const KvDbObjectId& layer : layers) openAs<KvDbViewport>(viewport)->freezeLayersInViewport({layer});
+    for (const KvDbObjectId& layer : layers) openAs<KvDbViewport>(viewport)->thawLayersInViewport({layer});
+  };
+}
+
+auto addViewports(Growing& in) {
+  in.drawing->setCurrentLayout(L"Layout1");
+  return [&in] {
+    for (int i = 0; i < in.count; ++i) {
+      const KvDbViewportPtr viewport = KvDbViewport::createObject();
+      openAs<KvDbBlockTableRecord>(in.drawing->getPaperSpaceId())->appendKvDbEntity(viewport);
+      viewport->setOn();
+    }
+  };
+}
+
+auto activateViewports(Growing& in) {
+  in.drawing->setCurrentLayout(L"Layout1");
+  const KvDbObjectIdArray viewports = in.addTo<KvDbViewport>(in.drawing->getPaperSpaceId());
+  return [&in, viewports] {
+    const auto layout = openAs<KvDbLayout>(in.drawing->currentLayoutId());
+    for (const KvDbObjectId& id : viewports) layout->setActiveViewportId(id);
+  };
+}
+
+auto removeFromGroup(Growing& in) {
+  const KvDbObjectIdArray layers = in.addLayers();
+  const KvLyLayerGroupPtr group = KvLyLayerGroup::createObject();
+  for (const KvDbObjectId& id : layers) group->addLayerId(id);
+  return [layers, group] {
+    for (const KvDbObjectId& id : layers) group->removeLayerId(id);
+  };
+}
+
+// --- fonts
+
+auto measureInMissingFonts(Growing& in) {
+  const auto styles = openAs<KvDbTextStyleTable>(in.drawing->getTextStyleTableId());
+  const auto model = openAs<KvDbBlockTableRecord>(in.drawing->getModelSpaceId());
+  for (int i = 0; i < in.count; ++i) {
+    const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::createObject();
+    style->setName(in.name(i));
+    style->setFileName(L"missing.shx");
+    const KvDbObjectId id = styles->add(style);
+    const KvDbTextPtr text = KvDbText::createObject();
+    text->setTextString(L"Text");
+    model->appendKvDbEntity(text);
+    text->setTextStyle(id);
+  }
+  return [&in] { in.drawing->updateExt(); };
+}
+
+// --- xrefs, graphs and scales
+
+auto unloadXref(Growing& in) {
+  const KvDbDatabasePtr site = in.services.createDatabase();
+  for (int i = 0; i < in.count; ++i) KvDbSymUtil::getLayerId(site, in.name(i));
+  const KvString path = pathOf("growth-site.dwg");
+  site->writeFile(path);
+  const KvDbObjectId block = KvDbXRefManExt::addNewXRefDefBlock(in.drawing, path, L"Site")->objectId();
+  kvThrowIfFailed(KvDbXRefMan::load(openAs<KvDbBlockTableRecord>(block)));
+  return [block] {
+    KvDbXRefMan::unload(openAs<KvDbBlockTableRecord>(block));
+    kvThrowIfFailed(KvDbXRefMan::detach(openAs<KvDbBlockTableRecord>(block)));
+  };
+}
+
+auto removeNodes(Growing& in) {
+  auto graph = std::make_shared<KvDbGraph>();
+  for (int i = 0; i < in.count; ++i) {
+    graph->addNode(KvDbGraphNode::createObject());
+    graph->addEdge(graph->rootNode(), graph->node(i));
+  }
+  return [graph] {
+    while (graph->numNodes() > 1) graph->delNode(graph->node(1));
+  };
+}
+
+struct Scales {
+  explicit Scales(Growing& in)
+      : all(in.drawing->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION)) {
+    for (int i = 0; i < in.count; ++i) {
+      const KvDbAnnotationScalePtr scale = KvDbAnnotationScale::createObject();
+      kvThrowIfFailed(scale->setName(in.name(i)));
+      kvThrowIfFailed(scale->setDrawingUnits(i + 1));
+      kvThrowIfFailed(all->addContext(scale));
+      added.push_back(all->getContext(in.name(i)));
+    }
+  }
+  KvDbObjectContextCollection* all;
+  std::vector<KvDbObjectContextPtr> added;
+};
+
+auto addScalesToText(Growing& in) {
+  const KvDbTextPtr text = KvDbText::createObject();
+  openAs<KvDbBlockTableRecord>(in.drawing->getModelSpaceId())->appendKvDbEntity(text);
+  kvThrowIfFailed(KvDbAnnotativeObjectPE::cast(text)->setAnnotativeState(text, true));
+  const Scales scales(in);
+  return [text, scales] {
+    const auto contexts = KvDbObjectContextInterface::cast(text);
+    for (const auto& scale : scales.added) kvThrowIfFailed(contexts->addContext(text, scale));
+  };
+}
+
+auto saveScales(Growing& in) {
+  const KvDbTextPtr text = KvDbText::createObject();
+  openAs<KvDbBlockTableRecord>(in.drawing->getModelSpaceId())->appendKvDbEntity(text);
+  kvThrowIfFailed(KvDbAnnotativeObjectPE::cast(text)->setAnnotativeState(text, true));
+  const Scales scales(in);
+  for (const auto& scale : scales.added)
+    kvThrowIfFailed(KvDbObjectContextInterface::cast(text)->addContext(text, scale));
+  return [&in] { in.drawing->writeFile(pathOf("growth.dwg"), {KvDb::kDwg, KvDb::vAC18}); };
+}
+
+} // namespace
+
+#define KV_GROWTH(operation, size)                                                                                     \
+  BENCHMARK_CAPTURE(growth, operation, size, operation)->UseManualTime()->Iterations(1)->Unit(benchmark::kMillisecond)
+KV_GROWTH(lookUpAfterSwaps, 500);
+KV_GROWTH(lookUpAfterInserts, 500);
+KV_GROWTH(lookUpAfterLayoutSwitches, 500);
+KV_GROWTH(suggestNames, 500);
+KV_GROWTH(findEntries, 1000);
+KV_GROWTH(takeFirst, 1000);
+KV_GROWTH(takeFirstOfSequence, 1000);
+KV_GROWTH(changeDrawOrder, 5000);
+KV_GROWTH(notifyOfObject, 1000);
+KV_GROWTH(notifyOfDrawing, 1000);
+KV_GROWTH(freezeLayers, 100);
+KV_GROWTH(addViewports, 100);
+KV_GROWTH(activateViewports, 100);
+KV_GROWTH(removeFromGroup, 100);
+KV_GROWTH(measureInMissingFonts, 100);
+KV_GROWTH(unloadXref, 500);
+KV_GROWTH(removeNodes, 100);
+KV_GROWTH(addScalesToText, 20);
+KV_GROWTH(saveScales, 20);
