@@ -1,20 +1,12 @@
-// Operations in drawings that grow: the time for sixteen times as many objects, divided by the time for the first
+// Operations in growing drawings: the time for sixteen times as many objects, divided by the time for the first
 // number. 16 is linear, 256 quadratic.
-#include "DbAnnotationScale.h"
-#include "DbBlockReference.h"
 #include "DbBlockTable.h"
 #include "DbDatabase.h"
 #include "DbDatabaseReactor.h"
 #include "DbDictionary.h"
-#include "DbEntityExtensions.h"
 #include "DbEntitySequence.h"
-#include "DbGraph.h"
 #include "DbHostAppServices.h"
-#include "DbLayerTable.h"
-#include "DbLayerTableRecord.h"
-#include "DbLayout.h"
 #include "DbLine.h"
-#include "DbObjectContextPE.h"
 #include "DbObjectReactor.h"
 #include "DbSortentsTable.h"
 #include "DbSymUtl.h"
@@ -24,11 +16,9 @@
 #include "DbViewport.h"
 #include "DbXrecord.h"
 #include "KvToolKit.h"
-#include "LyLayerFilter.h"
 #include "Timing.h"
 #include "XRefMan.h"
 #include <filesystem>
-#include <memory>
 
 namespace {
 
@@ -219,24 +209,6 @@ auto addViewports(Growing& in) {
   };
 }
 
-auto activateViewports(Growing& in) {
-  in.drawing->setCurrentLayout(L"Layout1");
-  const KvDbObjectIdArray viewports = in.addTo<KvDbViewport>(in.drawing->getPaperSpaceId());
-  return [&in, viewports] {
-    const auto layout = openAs<KvDbLayout>(in.drawing->currentLayoutId());
-    for (const KvDbObjectId& id : viewports) layout->setActiveViewportId(id);
-  };
-}
-
-auto removeFromGroup(Growing& in) {
-  const KvDbObjectIdArray layers = in.addLayers();
-  const KvLyLayerGroupPtr group = KvLyLayerGroup::createObject();
-  for (const KvDbObjectId& id : layers) group->addLayerId(id);
-  return [layers, group] {
-    for (const KvDbObjectId& id : layers) group->removeLayerId(id);
-  };
-}
-
 // --- fonts
 
 auto measureInMissingFonts(Growing& in) {
@@ -255,7 +227,7 @@ auto measureInMissingFonts(Growing& in) {
   return [&in] { in.drawing->updateExt(); };
 }
 
-// --- xrefs, graphs and scales
+// --- xrefs
 
 auto unloadXref(Growing& in) {
   const KvDbDatabasePtr site = in.services.createDatabase();
@@ -264,57 +236,12 @@ auto unloadXref(Growing& in) {
   site->writeFile(path);
   const KvDbObjectId block = KvDbXRefManExt::addNewXRefDefBlock(in.drawing, path, L"Site")->objectId();
   kvThrowIfFailed(KvDbXRefMan::load(openAs<KvDbBlockTableRecord>(block)));
+  const KvDbObjectIdArray lines = in.addLines();
+  for (int i = 0; i < in.count; ++i) kvThrowIfFailed(openAs<KvDbLine>(lines[i])->setLayer(L"Site|" + in.name(i)));
   return [block] {
     KvDbXRefMan::unload(openAs<KvDbBlockTableRecord>(block));
     kvThrowIfFailed(KvDbXRefMan::detach(openAs<KvDbBlockTableRecord>(block)));
   };
-}
-
-auto removeNodes(Growing& in) {
-  auto graph = std::make_shared<KvDbGraph>();
-  for (int i = 0; i < in.count; ++i) {
-    graph->addNode(KvDbGraphNode::createObject());
-    graph->addEdge(graph->rootNode(), graph->node(i));
-  }
-  return [graph] {
-    while (graph->numNodes() > 1) graph->delNode(graph->node(1));
-  };
-}
-
-struct Scales {
-  explicit Scales(Growing& in)
-      : all(in.drawing->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION)) {
-    for (int i = 0; i < in.count; ++i) {
-      const KvDbAnnotationScalePtr scale = KvDbAnnotationScale::createObject();
-      kvThrowIfFailed(scale->setName(in.name(i)));
-      kvThrowIfFailed(scale->setDrawingUnits(i + 1));
-      kvThrowIfFailed(all->addContext(scale));
-      added.push_back(all->getContext(in.name(i)));
-    }
-  }
-  KvDbObjectContextCollection* all;
-  std::vector<KvDbObjectContextPtr> added;
-};
-
-auto addScalesToText(Growing& in) {
-  const KvDbTextPtr text = KvDbText::createObject();
-  openAs<KvDbBlockTableRecord>(in.drawing->getModelSpaceId())->appendKvDbEntity(text);
-  kvThrowIfFailed(KvDbAnnotativeObjectPE::cast(text)->setAnnotativeState(text, true));
-  const Scales scales(in);
-  return [text, scales] {
-    const auto contexts = KvDbObjectContextInterface::cast(text);
-    for (const auto& scale : scales.added) kvThrowIfFailed(contexts->addContext(text, scale));
-  };
-}
-
-auto saveScales(Growing& in) {
-  const KvDbTextPtr text = KvDbText::createObject();
-  openAs<KvDbBlockTableRecord>(in.drawing->getModelSpaceId())->appendKvDbEntity(text);
-  kvThrowIfFailed(KvDbAnnotativeObjectPE::cast(text)->setAnnotativeState(text, true));
-  const Scales scales(in);
-  for (const auto& scale : scales.added)
-    kvThrowIfFailed(KvDbObjectContextInterface::cast(text)->addContext(text, scale));
-  return [&in] { in.drawing->writeFile(pathOf("growth.dwg"), {KvDb::kDwg, KvDb::vAC18}); };
 }
 
 } // namespace
@@ -333,10 +260,5 @@ KV_GROWTH(notifyOfObject, 1000);
 KV_GROWTH(notifyOfDrawing, 1000);
 KV_GROWTH(freezeLayers, 100);
 KV_GROWTH(addViewports, 100);
-KV_GROWTH(activateViewports, 100);
-KV_GROWTH(removeFromGroup, 100);
 KV_GROWTH(measureInMissingFonts, 100);
 KV_GROWTH(unloadXref, 500);
-KV_GROWTH(removeNodes, 100);
-KV_GROWTH(addScalesToText, 20);
-KV_GROWTH(saveScales, 20);

@@ -568,6 +568,33 @@ TEST_F(Blocks, ofLayoutsHaveClassIdsOfTheirOwn) {
 
 // --- iteration over both spaces
 
+TEST_F(Blocks, theFirstAndTheLastLivingEntityAreFoundAfterAnyChange) {
+  std::mt19937 random(59);
+  const auto isFound = [&] {
+    Ids living;
+    for (const auto it = block(model)->newIterator(true, false); !it->done(); it->step(true, false))
+      if (!it->objectId().isErased()) living.push_back(it->objectId());
+    const KvDbObjectId first = block(model)->newIterator()->objectId(),
+                       last = block(model)->newIterator(false)->objectId();
+    return living.empty() ? first.isNull() && last.isNull() : first == living.front() && last == living.back();
+  };
+  Ids ids = fill(model, 6);
+  for (int step = 0; step < 300; ++step) {
+    const KvDbObjectId id = ids[random() % ids.size()];
+    database->startUndoRecord();
+    switch (random() % 8) {
+    case 0: ids.push_back(append(model)); break;
+    case 1: (void)id.safeOpenObject(KvDb::kForWrite, true)->erase(false); break;
+    case 2:
+      database->undo();
+      database->undo();
+      break;
+    default: (void)id.safeOpenObject(KvDb::kForWrite, true)->erase();
+    }
+    ASSERT_TRUE(isFound()) << "step " << step;
+  }
+}
+
 TEST_F(Blocks, theSequenceHasOldEntitiesBySpaceAndNewOnesAsTheyCame) {
   const auto sequence = [&] {
     Ids ids;

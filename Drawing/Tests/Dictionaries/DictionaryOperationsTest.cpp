@@ -78,6 +78,8 @@ TEST_F(DictionaryOperations, suggestFreeNames) {
   add(L"ABCDE");
   add(L"A");
   EXPECT_EQ(suggest(L"My Plot.pc3", 31), "My Plot_2");
+  root->remove(L"my plot_1");
+  EXPECT_EQ(suggest(L"My Plot.pc3", 31), "My Plot_1");
   EXPECT_EQ(suggest(L"ABCDE", 5), "ABC_1");
   EXPECT_EQ(suggest(L"A", 1), "");
 }

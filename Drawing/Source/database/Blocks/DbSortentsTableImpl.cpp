@@ -83,7 +83,11 @@ Impl::Place KvDbSortentsTableImpl::placeOf(const KvDbObjectId& id) const {
 
 std::vector<Impl::Pair> KvDbSortentsTableImpl::storedPairs() const {
   const KvDbMTMutexAutoLock lock(this, database());
-  if (!m_areStoredPlacesValid) return pairsOf(*m_pOrder);
+  if (m_pOrder) { // which is sorted already
+    std::vector<Pair> pairs = pairsOf(*m_pOrder);
+    const bool isComplete = !m_areStoredPlacesValid || pairs.size() == m_storedPlaces.size();
+    if (isComplete) return pairs; // otherwise, there are pairs of entities that have left the block
+  }
   Places places;
   for (const auto& [id, place] : m_storedPlaces) places.emplace_back(place, id);
   std::sort(places.begin(), places.end());
