@@ -250,8 +250,8 @@ TEST_F(CmColor, isFoundInColourBooks) {
 
 TEST(RoundToLong, takesTheNearestNumberOf32Bits) {
   const std::pair<double, int> cases[] = {
-      {2.5, 3}, {-2.5, -3}, {-0.4, 0}, {-0.5, -1}, {2147483646.4, 2147483646}, {-2147483647.5, -2147483647 - 1}};
+      {2.5, 3}, {-2.5, -3}, {-0.4, 0}, {-0.5, -1}, {2147483647.4, 2147483647}, {-2147483648.4, -2147483647 - 1}};
   for (const auto& [value, expected] : cases) EXPECT_EQ(KvRoundToLong(value), expected) << value;
-  for (double value : {2147483646.6, -2147483648.0, 1e300, std::numeric_limits<double>::quiet_NaN()})
+  for (double value : {2147483647.6, -2147483648.6, 1e300, std::numeric_limits<double>::quiet_NaN()})
     EXPECT_EQ(errorCodeOf([=] { KvRoundToLong(value); }), eBadConversion) << value;
 }
