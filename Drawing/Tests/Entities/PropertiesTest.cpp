@@ -129,6 +129,23 @@ TEST_F(Entities, shareOneObjectForAColourOfABook) {
   EXPECT_EQ(openAs<KvDbDictionary>(database->getColorDictionaryId(false))->numEntries(), 1u);
 }
 
+TEST_F(Entities, keepTheNamesOfAColourFromBeforeTheyAreAdded) {
+  const WirePtr first = Wire::createObject(), painted = Wire::createObject(), plain = Wire::createObject();
+  EXPECT_EQ(first->setColor(rgb(1, 2, 3, L"Night")), eOk);
+  painted->setPropertiesFrom(first);
+  EXPECT_EQ(plain->setColor(rgb(1, 2, 3, L"Night")), eOk);
+  EXPECT_EQ(plain->setColor(rgb(1, 2, 3)), eOk);
+  const WirePtr copy = first->clone();
+  for (const WirePtr& wire : {first, painted, copy, plain}) {
+    const KvCmColor before = wire->color();
+    EXPECT_EQ(before.getDictionaryKey(), wire == plain ? L"" : L"Paints$Night");
+    database->addKvDbObject(wire);
+    EXPECT_EQ(wire->color(), before);
+    EXPECT_EQ(wire->colorId(), wire == plain ? KvDbObjectId() : first->colorId());
+  }
+  EXPECT_FALSE(first->colorId().isNull());
+}
+
 TEST_F(Entities, keepTheirMapperInExtendedData) {
   const WirePtr wire = add();
   EXPECT_EQ(wire->materialMapper(), nullptr);

@@ -79,6 +79,7 @@ void KvDbEntityImpl::updateExtensionDictionary(KvDbObject* entity) {
 
 void KvDbEntityImpl::extensionAttached(KvDbObject* entity) {
   if (isKvDbObjectIdsInFlux()) return;
+  if (const KvString key = rare().colorKey; !key.isEmpty()) linkColorToBook(key);
   const KvDbDictionaryPtr extension =
       hasRefs() ? KvDbDictionary::cast(entity->extensionDictionary().openObject()) : nullptr;
   if (!extension.isNull() && extension->has(ACDBCONTEXTDATAMANAGER)) {

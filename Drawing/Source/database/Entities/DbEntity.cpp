@@ -33,7 +33,8 @@ Impl::Rare::~Rare() = default;
 
 bool Impl::Rare::isEmpty() const {
   const bool hasNoStyles = std::ranges::all_of(visualStyleIds, &KvDbObjectId::isNull);
-  return colorId.isNull() && hasNoStyles && stub.isEmpty() && grData.isEmpty() && !mapper && !contexts;
+  return colorId.isNull() && colorKey.isEmpty() && hasNoStyles && stub.isEmpty() && grData.isEmpty() && !mapper &&
+         !contexts;
 }
 
 Impl::Rare& KvDbEntityImpl::ownRare() const {
@@ -46,7 +47,9 @@ void KvDbEntityImpl::trimRare() {
 }
 
 void KvDbEntityImpl::setColorId(const KvDbObjectId& id) {
-  if (!id.isNull() || !colorId().isNull()) ownRare().colorId = id;
+  if (id.isNull() && colorId().isNull() && rare().colorKey.isEmpty()) return;
+  ownRare().colorId = id;
+  ownRare().colorKey.empty();
 }
 
 void KvDbEntityImpl::setVisualStyle(const KvDbObjectId& id, KvDbEntity::VisualStyleType type) {
@@ -125,7 +128,9 @@ void KvDbEntity::setPropertiesFrom(const KvDbEntity* source, bool doSubents) {
 void KvDbEntityImpl::setPropertiesFrom(const KvDbEntityImpl* source) {
   if (source->database()) setDatabase(source->database());
   copyCommonValues(*source);
+  const KvString colorKey = source->rare().colorKey;
   setColorId(source->colorId());
+  if (!colorKey.isEmpty()) linkColorToBook(colorKey);
   m_linetypeId = source->linetypeId();
 }
 

@@ -10,6 +10,7 @@ KvCmColor KvDbEntityImpl::color() const {
   if (const KvDbColorPtr named = colorId().openObject(); !named.isNull()) return named->cmColor();
   KvCmColor plain;
   plain.setColor(m_entityColor.color());
+  if (const KvString& key = rare().colorKey; !key.isEmpty()) plain.setNamesFromDictionaryKey(key);
   return plain;
 }
 
@@ -34,6 +35,11 @@ KvDbObjectId KvDbEntityImpl::colorIdForKey(const KvString& key) const {
 }
 
 void KvDbEntityImpl::linkColorToBook(const KvString& key) {
+  if (!database()) {
+    ownRare().colorId.setNull();
+    ownRare().colorKey = key;
+    return;
+  }
   const KvDbColorPtr object = colorIdForKey(key).openObject();
   setColorId(!object.isNull() && object->entityColor() == m_entityColor ? object->objectId() : KvDbObjectId());
 }

@@ -92,6 +92,7 @@ public:
     const bool asStored =
         type == KvDbFiler::kCopyFiler || type == KvDbFiler::kUndoFiler || type == KvDbFiler::kPageFiler;
     m_pFiler->wrHardPointerId(m_impl.colorId());
+    if (type == KvDbFiler::kCopyFiler) m_pFiler->wrString(m_impl.rare().colorKey);
     m_pFiler->wrInt32(static_cast<KvInt32>(m_impl.m_entityColor.color()));
     m_pFiler->wrInt32(static_cast<KvInt32>(m_impl.m_transparency.serializeOut()));
     m_pFiler->wrDouble(m_impl.m_linetypeScale);
@@ -112,7 +113,9 @@ public:
   KvResult inFromMemory() {
     if (const KvResult failed = m_pEntity->KvDbObject::dwgInFields(m_pFiler); failed != eOk) return failed;
     m_impl.setColorId(m_pFiler->rdHardPointerId());
+    const KvString colorKey = m_pFiler->filerType() == KvDbFiler::kCopyFiler ? m_pFiler->rdString() : KvString();
     m_impl.m_entityColor.setColor(static_cast<KvUInt32>(m_pFiler->rdInt32()));
+    if (!colorKey.isEmpty()) m_impl.linkColorToBook(colorKey);
     m_impl.m_transparency.serializeIn(static_cast<KvUInt32>(m_pFiler->rdInt32()));
     m_impl.m_linetypeScale = m_pFiler->rdDouble();
     m_impl.m_layerId = m_pFiler->rdHardPointerId();

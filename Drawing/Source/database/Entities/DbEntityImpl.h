@@ -82,6 +82,7 @@ public:
   KvDbObjectId colorId() const { return rare().colorId; }
   // Makes the entity refer to the colour object with this key, if that has the same colour. A missing object is created
   // if the entity has a true colour.
+  // An entity without a drawing keeps the key until it is added to one.
   void linkColorToBook(const KvString& key);
 
   // --- plot style, material, visual styles
@@ -201,6 +202,7 @@ private:
     ~Rare();
     bool isEmpty() const;
     KvDbObjectId colorId, visualStyleIds[3];
+    KvString colorKey; // of a colour of a book, until the entity is in a drawing
     KvEntityStub stub;
     KvBinaryData grData;
     std::unique_ptr<KvGiMapper> mapper;
