@@ -71,6 +71,39 @@ TEST_F(AnnotationFiles, keepDataOfUnknownClasses) {
   EXPECT_EQ(filed(onlyReferenceIn(throughFile(drawing, {KvDb::kDxf}))->objectId()), kept);
 }
 
+TEST_F(AnnotationFiles, referencesStayWhereTheyAreWhileTheirBlockIsNotAnnotative) {
+  const auto placed = [](const KvDbDatabase* drawing) {
+    std::string all;
+    for (const KvDbObjectId& space : {drawing->getModelSpaceId(), drawing->getPaperSpaceId()})
+      for (const KvDbEntityPtr entity : openAs<KvDbBlockTableRecord>(space)->entities())
+        if (const KvDbBlockReferencePtr tag = KvDbBlockReference::cast(entity); !tag.isNull()) {
+          char text[80];
+          std::snprintf(text, sizeof text, "%g,%g x%g %g; ", tag->position().x, tag->position().y,
+                        tag->scaleFactors().sx, tag->rotation());
+          all += text;
+        }
+    return all;
+  };
+  const KvDbBlockReferencePtr onPaper = KvDbBlockReference::createObject();
+  onPaper->setBlockTableRecord(door);
+  block(database->getPaperSpaceId())->appendKvDbEntity(onPaper);
+  const KvDbBlockReferencePtr inModel = placeTag({4, 2, 0});
+  for (const KvDbBlockReferencePtr& tag : {onPaper, inModel}) EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+  makeAnnotative(block(door), false);
+  for (const KvDbBlockReferencePtr& tag : {onPaper, inModel}) {
+    tag->setPosition({7, 8, 0});
+    tag->setScaleFactors({3, 3, 3});
+    tag->setRotation(0.5);
+  }
+  const std::string expected = "7,8 x3 0.5; 7,8 x3 0.5; ";
+  for (const bool isAnnotativeAgain : {false, true}) {
+    makeAnnotative(block(door), isAnnotativeAgain);
+    for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+      for (const KvDb::DwgVersion version : {KvDb::vAC18, KvDb::vAC24, KvDb::vAC32})
+        EXPECT_EQ(placed(throughFile(database, {type, version})), expected) << isAnnotativeAgain << type << version;
+  }
+}
+
 // --- files of programs that know no annotation scales
 
 struct SplitTag : AnnotationFiles {

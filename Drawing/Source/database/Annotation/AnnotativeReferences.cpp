@@ -124,6 +124,16 @@ void Impl::composeAnnotationScales(KvDbObject* reference, KvDb::SaveType type) {
     copyPlacementTo(*data);
 }
 
+// Readers take the placement from the data of the scales. While the block is not annotative, changes of the reference
+// leave these data as they are.
+void Impl::decomposeAnnotationScales() {
+  const KvDbObjectContextDataPtr own = isAnnotative() ? annotationScales()->defaultOrFirst() : nullptr;
+  forEachScale([&](ScaleData& data) {
+    if (own.isNull() || own.get() == &data) copyPlacementTo(data);
+  });
+  annotationScales()->updateCopies(database());
+}
+
 // Called when the reference has joined a database, and when it is closed after a change.
 void Impl::ensureAnnotationScale(KvDbBlockReference* reference) {
   const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(database());

@@ -35,6 +35,7 @@ public:
   virtual KvResult removeContextData(const KvDbObjectContext& context);
   void removeAllContextData(bool withDefault);
   KvResult setDefaultContext(const KvDbObjectContext& context); // returns eKeyNotFound if there are no data for it
+  void updateCopies(const KvDbDatabase* drawing) const;         // in the dictionary
 
 private:
   struct Entry {
@@ -44,7 +45,6 @@ private:
   int findContextData(std::intptr_t contextId) const; // -1 if there are none
   bool isFiledIn(const KvDbObjectId& dictionary) const;
   void fileIn(KvDbDictionary* dictionary, const KvDbObject* owner);
-  void updateCopies(const KvDbDatabase* drawing) const;
 
   std::vector<Entry> m_entries;
   KvString m_name;

@@ -314,6 +314,7 @@ bool KvDbBlockReferenceImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) con
 void KvDbBlockReferenceImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbComplexEntityImpl::decomposeForSave(object, type, version);
   if (seqendShouldPresent()) addSeqEndIfNotPresent(); // the file may have contained none
+  if (annotationScales() && !kvdbIsAnnotationCompositionDisabled()) decomposeAnnotationScales();
 }
 
 void KvDbBlockReferenceImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,

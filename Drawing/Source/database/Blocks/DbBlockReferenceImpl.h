@@ -138,6 +138,7 @@ private:
   KvSmartPtr<KvDbBlkRefObjectContextData> currentScaleData() const; // null if it is not annotative
   void forEachScale(const std::function<void(KvDbBlkRefObjectContextData&)>& change) const;
   void composeAnnotationScales(KvDbObject* reference, KvDb::SaveType type);
+  void decomposeAnnotationScales();
   KvBlockPlacement movedPlacement(const KvBlockPlacement& old, const KvGeMatrix3d& matrix) const;
   void changeNormal(const KvGeVector3d& normal); // keeps the coordinates relative to the plane
   void moveScales(const KvGeMatrix3d& matrix, const KvGeVector3d& newNormal); // before the normal changes
