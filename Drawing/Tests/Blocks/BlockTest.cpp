@@ -5,6 +5,7 @@
 #include "DbLayout.h"
 #include "Blocks/DbDrawingSpaces.h"
 #include "DbSymUtl.h"
+#include "Files.h"
 #include "KvGuid.h"
 #include "ResBuf.h"
 #include "TestBlocks.h"
@@ -340,6 +341,16 @@ TEST_F(Blocks, markersStayWhenTheStepInWhichTheyWereMadeIsUndone) {
   database->undo();
   EXPECT_EQ(block(id)->comments(), L"");
   EXPECT_EQ(block(id)->openBlockBegin()->objectId(), begin);
+}
+
+TEST_F(Blocks, erasedMarkersAreReplaced) {
+  const KvDbObjectId id = addBlock(L"Door");
+  for (const KvDbObjectPtr& marker : {KvDbObjectPtr(block(id)->openBlockBegin(KvDb::kForWrite)),
+                                      KvDbObjectPtr(block(id)->openBlockEnd(KvDb::kForWrite))})
+    EXPECT_EQ(marker->erase(), eOk);
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+    EXPECT_FALSE(KvDbSymUtil::getBlockId(L"Door", throughFile(database, {type})).isNull());
+  EXPECT_FALSE(block(id)->openBlockBegin()->isErased() || block(id)->openBlockEnd()->isErased());
 }
 
 TEST_F(Blocks, copiesHaveEntitiesAndMarkersOfTheirOwn) {

@@ -223,11 +223,11 @@ KvDbObjectId KvDbBlockTableRecordImpl::entNext(const KvDbObjectId& id) const {
 
 template<class Marker> KvSmartPtr<Marker> KvDbBlockTableRecordImpl::openMarker(KvDbObjectId& id, KvDb::OpenMode mode) {
   if (!isDBRO()) return nullptr;
-  if (id.isNull()) {
+  if (id.isErased()) {
     const KvDbDerivedWrite derived(database());
     objectId().safeOpenObject(KvDb::kForWrite, true)->assertWriteEnabled();
     // A reactor may have created it in the meantime.
-    if (id.isNull()) id = database()->addKvDbObject(Marker::createObject(), objectId());
+    if (id.isErased()) id = database()->addKvDbObject(Marker::createObject(), objectId());
   }
   return id.openObject(mode);
 }
