@@ -124,6 +124,27 @@ TEST_F(DrawOrder, isTheOneThatHasTheNameNow) {
   EXPECT_EQ(drawn(model), pick({4, 0, 1, 2, 3}));
 }
 
+TEST_F(DrawOrder, goesWithTheEntitiesWhenBlocksAreSwapped) {
+  const KvDbObjectId door = addBlock(L"Door"), room = addBlock(L"Room");
+  const Ids leaves = fill(door, 3), walls = fill(room, 4);
+  block(door)->getSortentsTable()->moveToTop({leaves[0]});
+  for (const bool swapsDictionaries : {false, true}) {
+    for (const bool hasTwoOrders : {false, true}) {
+      const Ids first = drawn(door), second = drawn(room);
+      database->startUndoRecord();
+      block(door)->swapIdWith(room, true, swapsDictionaries);
+      const std::pair swapped(drawn(door), drawn(room));
+      EXPECT_EQ(swapped, std::pair(second, first)) << swapsDictionaries << hasTwoOrders;
+      database->undo();
+      EXPECT_EQ(std::pair(drawn(door), drawn(room)), std::pair(first, second)) << swapsDictionaries << hasTwoOrders;
+      database->redo();
+      EXPECT_EQ(std::pair(drawn(door), drawn(room)), swapped) << swapsDictionaries << hasTwoOrders;
+      database->startUndoRecord();
+      block(door)->getSortentsTable()->moveToBottom({drawn(door).back()});
+    }
+  }
+}
+
 TEST_F(DrawOrder, comesBackFromEveryFiler) {
   order()->setRelativeDrawOrder({e[3], e[0], e[1]});
   for (const Way& way : kAllWays) {

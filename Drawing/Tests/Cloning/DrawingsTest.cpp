@@ -266,6 +266,16 @@ TEST_F(Copies, anInsertIsMovedTurnedAndScaledEvenlyOrNotAtAll) {
   expectFitForFiles(database);
 }
 
+TEST_F(Copies, anInsertKeepsTheDrawOrderWhereThereIsOneAlready) {
+  const KvDbObjectId bottom = addLine(model(), 1), top = addLine(sourceModel(), 3);
+  addLine(model(), 2);
+  addLine(sourceModel(), 4);
+  openAs<KvDbBlockTableRecord>(model())->getSortentsTable()->moveToTop({bottom});
+  openAs<KvDbBlockTableRecord>(sourceModel())->getSortentsTable()->moveToTop({top});
+  for (const double x : {0, 10}) database->insert(KvGeMatrix3d::translation({x, 0, 0}), source);
+  EXPECT_EQ(linesOf(model(), true), (Numbers{2, 1, 4, 3, 14, 13}));
+}
+
 TEST_F(Copies, aDrawingIsInsertedIntoItself) {
   database = drawingWithEverything(services);
   KvDbObjectId block;

@@ -1,5 +1,6 @@
 // A block that is placed several times is edited where one of its references stands.
 #include "DbDwgClassMap.h"
+#include "DbNames.h"
 #include "DbObjectOverrule.h"
 #include "DbObjectReactor.h"
 #include "DbRoot/KvDbBaseDatabasePE.h"
@@ -403,6 +404,39 @@ TEST_F(Edit, aSaveWarnsAndTheFileHasNoEdit) {
   ASSERT_EQ(services.warnings.size(), 1u);
   EXPECT_GE(services.warnings[0].second.find(L"edit in place"), 0);
   EXPECT_TRUE(edits->currentLongTransaction(loaded).isNull());
+}
+
+TEST_F(Edit, filesAndCopiesHaveTheOrderThatIsShown) {
+  openAs<KvDbBlockTableRecord>(space())->getSortentsTable()->moveToTop({placed[0]});
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  openAs<KvDbBlockTableRecord>(space())->getSortentsTable()->moveToBottom({placed[4]});
+  const auto placesIn = [](const KvDbDatabase* drawing) {
+    std::vector<double> places;
+    for (const KvDbObjectId& id : drawnIn(drawing->getModelSpaceId()))
+      if (const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(id.openObject()); !reference.isNull())
+        places.push_back(reference->position().x);
+    return places;
+  };
+  const std::vector<double> shown = placesIn(database);
+  EXPECT_EQ(shown.front(), 400);
+  EXPECT_EQ(shown.back(), 0);
+  for (const KvDbDatabasePtr& copy :
+       {throughFile(database, {}), throughFile(database, {KvDb::kDxf}), database->wblock()}) {
+    EXPECT_EQ(placesIn(copy), shown);
+    const KvDbObjectId model = copy->getModelSpaceId();
+    EXPECT_FALSE(openAs<KvDbDictionary>(openAs(model)->extensionDictionary())->has(ACAD_REFEDIT));
+  }
+  EXPECT_EQ(placesIn(database), shown);
+  EXPECT_EQ(edits->abortLongTransaction(edit), eOk);
+  EXPECT_EQ(placesIn(database).back(), 0);
+
+  // An older program has left the order of an edit that never ended.
+  openAs<KvDbDictionary>(openAs(space())->extensionDictionary())
+      ->setAt(ACAD_REFEDIT, KvDbSortentsTable::createObject());
+  const std::vector<double> present = placesIn(database);
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  EXPECT_EQ(edits->abortLongTransaction(edit), eOk);
+  EXPECT_EQ(placesIn(database), present);
 }
 
 TEST_F(Edit, codeThatKnowsNoDatabaseClassesSeesTheEdit) {

@@ -19,6 +19,7 @@
 #include "Host/HostReports.h"
 #include "Objects/ObjectAudit.h"
 #include "DbBlockReferenceImpl.h"
+#include "DbSortentsTableImpl.h"
 #include <set>
 
 namespace {
@@ -179,6 +180,7 @@ void KvDbBlockTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveTy
   }
   block->openBlockBegin();
   block->openBlockEnd();
+  kvdbEraseDrawOrderSetAside(block);
   if (isSpace) return;
   if (version > KvDb::vAC12 && version <= KvDb::vAC14 && isXref() && hasState(kXrefUnloaded)) markUnloaded(block);
   if (version > KvDb::vAC12 && version <= KvDb::vAC18 && kvdbSavesRoundTrip(block)) {
@@ -312,9 +314,9 @@ bool KvDbBlockReferenceImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) con
 }
 
 void KvDbBlockReferenceImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
+  if (annotationScales() && !kvdbIsAnnotationCompositionDisabled()) decomposeAnnotationScales();
   KvDbComplexEntityImpl::decomposeForSave(object, type, version);
   if (seqendShouldPresent()) addSeqEndIfNotPresent(); // the file may have contained none
-  if (annotationScales() && !kvdbIsAnnotationCompositionDisabled()) decomposeAnnotationScales();
 }
 
 void KvDbBlockReferenceImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,

@@ -311,5 +311,6 @@ void KvDbBlockTableRecord::subSwapIdWith(const KvDbObjectId& otherId, bool swapX
   kvdbUnloadBeforeBlockIsReplaced(this);
   kvdbUnloadBeforeBlockIsReplaced(other);
   other->assertWriteEnabled(false, true);
+  if (swapExtDict && !isUndoing()) kvdbExchangeDrawOrders(this, other); // they belong to the entities
   implOf<Impl>(this)->swapReferences(implOf<Impl>(other));
 }

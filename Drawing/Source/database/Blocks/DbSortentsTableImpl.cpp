@@ -4,6 +4,7 @@
 #include "DbDictionary.h"
 #include "Database/DbMutexPool.h"
 #include "DbNames.h"
+#include "Dictionaries/DbDictionaryImpl.h"
 #include "IdListIterator.h"
 #include <algorithm>
 
@@ -167,6 +168,24 @@ void KvDbSortentsTableImpl::exchange(size_t first, size_t second) {
     else
       m_storedPlaces.erase(order.ids[position]);
   }
+}
+
+void kvdbExchangeDrawOrders(KvDbBlockTableRecord* a, KvDbBlockTableRecord* b) {
+  if (a->getSortentsTable(false).isNull() && b->getSortentsTable(false).isNull()) return;
+  const KvDbSortentsTablePtr tables[] = {a->getSortentsTable(), b->getSortentsTable()};
+  std::vector<Impl::Pair> pairs[2];
+  for (const int i : {0, 1}) pairs[i] = writing<Impl>(tables[i])->storedPairs();
+  for (const int i : {0, 1}) {
+    implOf<Impl>(tables[i])->resetSortHandles();
+    for (const Impl::Pair& pair : pairs[1 - i]) implOf<Impl>(tables[i])->setSortHandle(pair.sortHandle, pair.id);
+  }
+}
+
+void kvdbEraseDrawOrderSetAside(const KvDbBlockTableRecord* block) {
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(block->extensionDictionary().openObject());
+  if (dictionary.isNull() || !dictionary->has(ACAD_REFEDIT)) return;
+  kvThrowIfFailed(dictionary->upgradeOpen());
+  KvDbDictionaryImpl::eraseEntry(dictionary, ACAD_REFEDIT);
 }
 
 // --- iteration

@@ -60,5 +60,10 @@ private:
   mutable KvUInt64 m_listStamp = 0;                       // stamp of the block's entity list when m_pOrder was made
 };
 
+// Each block gets the order of the other one.
+void kvdbExchangeDrawOrders(KvDbBlockTableRecord* a, KvDbBlockTableRecord* b);
+// Erases the order that an edit in place has set aside; see LongTransactions/EditInPlace.cpp.
+void kvdbEraseDrawOrderSetAside(const KvDbBlockTableRecord* block);
+
 KvDbObjectIteratorPtr newSortedEntitiesIterator(const KvDbBlockTableRecord* block, const KvDbSortentsTable* table,
                                                 bool atBeginning, bool skipErased);

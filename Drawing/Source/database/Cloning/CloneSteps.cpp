@@ -6,7 +6,7 @@
 #include "DbDictionaryWithDefault.h"
 #include "DbIdMappingImpl.h"
 #include "DbNames.h"
-#include "DbSortentsTable.h"
+#include "Blocks/DbSortentsTableImpl.h"
 #include "DbSymbolTable.h"
 #include <unordered_set>
 #include <utility>
@@ -112,6 +112,10 @@ KvDbObjectIdArray kvdbDetachCopiesFromOwner(KvDbIdMapping& idMap, const KvDbObje
 void KvDbClone::updateSortentsTable(KvDbIdMapping& idMap, const KvDbObjectId& sourceBlock,
                                     const KvDbObjectId& destinationBlock) {
   const KvDbBlockTableRecordPtr source = sourceBlock.safeOpenObject();
+  if (const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(source->extensionDictionary().openObject());
+      !dictionary.isNull() && dictionary->has(ACAD_REFEDIT) &&
+      kvdbPairOf(idMap, dictionary->getAt(ACAD_REFEDIT)).isCloned())
+    kvdbEraseDrawOrderSetAside(KvDbBlockTableRecordPtr(destinationBlock.safeOpenObject()));
   const KvDbSortentsTablePtr table = implOf<KvDbBlockTableRecordImpl>(source)->findSortentsTable(KvDb::kForRead);
   if (table.isNull()) return;
   KvDbObjectIdArray originals, copies;

@@ -59,7 +59,7 @@ public:
         placeTransformedClones(withheld, m_pTarget, transform);
         kvdbTransformAssocNetCloneCtx(m_pTo, transform);
       }
-      kvdbUpdateClonedBlocksDrawOrder(m_idMap, !m_intoNewBlock);
+      kvdbUpdateClonedBlocksDrawOrder(m_idMap);
       kvdbNotifyCloneEnded(m_idMap)();
     } catch (...) {
       kvdbNotifyCloneAborted(m_idMap)();

@@ -1,4 +1,5 @@
 // What the user sees during an edit in place: the copies instead of the originals, in their places.
+#include "Blocks/DbSortentsTableImpl.h"
 #include "Cloning/CloneSteps.h"
 #include "Cloning/DbIdMappingImpl.h"
 #include "DbBlockTableRecord.h"
@@ -6,7 +7,6 @@
 #include "DbLayerTable.h"
 #include "DbLayerTableRecord.h"
 #include "DbNames.h"
-#include "DbSortentsTable.h"
 #include "Entities/DbEntityImpl.h"
 #include "LongTransactionSteps.h"
 #include "XRef/DbDrawingXrefs.h"
@@ -107,7 +107,9 @@ void kvdbSetDrawOrderAside(KvDbLongTransaction* transaction) {
   const KvDbObjectId block = transaction->destinationBlock();
   const KvDbDictionaryPtr dictionary = drawOrderDictionary(block);
   implOf<Impl>(transaction)->m_hadExtensionDictionary = !dictionary.isNull();
-  if (dictionary.isNull() || !dictionary->has(ACAD_SORTENTS) || dictionary->has(ACAD_REFEDIT)) return;
+  if (dictionary.isNull() || !isOnlyEditIn(block, transaction)) return;
+  kvdbEraseDrawOrderSetAside(KvDbBlockTableRecordPtr(block.safeOpenObject())); // of an edit that never ended
+  if (!dictionary->has(ACAD_SORTENTS)) return;
   const KvDbObjectIdArray order = kvdbEntitiesInDrawOrder(block);
   dictionary->setName(ACAD_SORTENTS, ACAD_REFEDIT);
   kvdbSetDrawOrder(KvDbBlockTableRecordPtr(block.safeOpenObject()), order);
