@@ -27,6 +27,7 @@
 #include "KvStreamBuf.h"
 #include "KvToolKit.h"
 #include "LayerStates/XrefLayerStates.h"
+#include "Layouts/DbLayoutImpl.h"
 #include "Objects/Conversion.h"
 #include "OwnedIds.h"
 #include "Paging/DbPager.h"
@@ -201,6 +202,7 @@ void KvDrawingSaver::convertAndCompose() {
       kvdbEraseXrefLayerStates(drawing, KvDbObjectId());
       kvdbEraseUnsavedXrefRecords(drawing);
       kvdbSplitAnnotativeObjects(drawing, m_options.version);
+      KvDbLayoutImpl::uneraseOverallViewports(drawing);
       prepare();
       convertAll();
       // after the conversion, so that the names are those in the file

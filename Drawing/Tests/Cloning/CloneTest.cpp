@@ -9,6 +9,8 @@
 #include "DbObjectOverrule.h"
 #include "DbSortentsTable.h"
 #include "DbTransactionReactor.h"
+#include "DbViewport.h"
+#include "Files.h"
 #include "Growth.h"
 #include "RoundTrip.h"
 
@@ -207,6 +209,40 @@ TEST_F(Copies, handlesInXrecordsAndExtendedDataFollowIntoTheOtherDrawing) {
   EXPECT_EQ(copied->last()->getHandle(), needed.getHandle());
   EXPECT_EQ(openAs(copy)->createXrecord(L"Other")->rbChain()->getHandle(), needed.getHandle());
   EXPECT_TRUE(look(copy)->getPersistentReactors().isEmpty());
+}
+
+TEST_F(Copies, haveTheXrecordsUnderAPathOfKeys) {
+  const KvDbObjectId line = addLine(sourceModel(), 1);
+  KvArray<KvString> path;
+  for (const KvChar* key : {L"Survey", L"2026", L"Heights"}) path.append(key);
+  EXPECT_EQ(KvDbXrecord::open(openAs(line), path, KvDb::kForWrite)->setFromRbChain(KvResBuf::newRb(40, 2.5)), eOk);
+  const KvDbDatabasePtr saved = throughFile(source, {KvDb::kDxf});
+  for (KvDbDatabase* from : {source.get(), saved.get()}) {
+    const KvDbIdMappingPtr copies = KvDbIdMapping::createObject();
+    KvDbIdPair pair(from->getKvDbObjectId(line.getHandle()));
+    from->wblockCloneObjects({pair.key()}, model(), *copies, KvDb::kDrcIgnore);
+    ASSERT_TRUE(copies->lookup(pair));
+    const KvDbXrecordPtr heights = KvDbXrecord::open(openAs(pair.value()), path, KvDb::kForRead);
+    ASSERT_FALSE(heights.isNull());
+    EXPECT_EQ(heights->rbChain()->getDouble(), 2.5);
+  }
+}
+
+TEST_F(Copies, keepLayersFrozenInTheirViewports) {
+  const KvDbObjectId both = addLayer(source, L"Both", 1), copied = addLayer(source, L"Copied", 2),
+                     missing = addLayer(source, L"Missing", 3), own = addLayer(database, L"Both", 4);
+  const KvDbObjectId id = append(source->getPaperSpaceId(), KvDbViewport::createObject());
+  openAs<KvDbViewport>(id)->freezeLayersInViewport({both, copied, missing});
+  openAs<KvDbLayerTableRecord>(both)->setLineWeight(KvDb::LineWeight(50), id);
+  const KvDbObjectId line = addLine(source->getPaperSpaceId(), 1, copied);
+  expectUndoableCopy([&] {
+    source->wblockCloneObjects({id, line}, database->getPaperSpaceId(), *idMap, KvDb::kDrcIgnore);
+  });
+  KvDbObjectIdArray frozen;
+  look<KvDbViewport>(copyOf(id))->getFrozenLayerList(frozen);
+  EXPECT_EQ(frozen, (KvDbObjectIdArray{own, look<KvDbEntity>(copyOf(line))->layerId()}));
+  EXPECT_EQ(look<KvDbLayerTableRecord>(own)->lineWeight(copyOf(id)), KvDb::LineWeight(50));
+  EXPECT_TRUE(KvDbSymUtil::getLayerId(L"Missing", database).isNull());
 }
 
 TEST_F(Copies, anEntityThatIsNeededComesWithItsBlockOrNotAtAll) {

@@ -409,6 +409,34 @@ TEST_F(Layouts, anAddedViewportNeverTakesThePlaceOfTheOverallOne) {
   EXPECT_EQ(look(copy)->getViewportArray().size(), 2u);
 }
 
+TEST_F(Layouts, filesAndCopiesReplaceAnErasedOverallViewport) {
+  database->setCurrentLayout(first);
+  const KvDbObjectId overall = database->paperSpaceVportId();
+  addViewport(first);
+  addViewport(first);
+  database->setCurrentLayout(model);
+  EXPECT_EQ(openAs(overall)->erase(), eOk);
+  const auto widthsIn = [](const KvDbObjectId& layout) {
+    std::vector<int> widths;
+    for (const KvDbObjectId& id : look(layout)->getViewportArray())
+      widths.push_back(int(openAs<KvDbViewport>(id, KvDb::kForRead)->width()));
+    return widths;
+  };
+  const std::vector<int> expected{314, 40, 40};
+  for (const KvDbWriteOptions& options : {KvDbWriteOptions{KvDb::kDwg, KvDb::vAC15},
+                                          {KvDb::kDwg, KvDb::vAC32},
+                                          {KvDb::kDxf, KvDb::vAC15},
+                                          {KvDb::kDxf, KvDb::vAC32}})
+    EXPECT_EQ(widthsIn(throughFile(database, options)->findLayoutNamed(L"Layout1")), expected) << options.type;
+  const KvDbDatabasePtr copy = database->wblock();
+  EXPECT_EQ(widthsIn(copy->findLayoutNamed(L"Layout1")), expected);
+  EXPECT_EQ(widthsIn(throughFile(copy, {KvDb::kDwg, KvDb::vAC15})->findLayoutNamed(L"Layout1")), expected);
+  EXPECT_EQ(widthsIn(services.layoutManager()->cloneLayout(database, look(first), L"Copy", 0)), expected);
+  EXPECT_EQ(widthsIn(services.layoutManager()->cloneLayout(copy, look(first), L"Copy", 0)), expected);
+  EXPECT_TRUE(overall.isErased());
+  EXPECT_EQ(widthsIn(first), (std::vector<int>{40, 40}));
+}
+
 TEST_F(Layouts, aCopyShowsTheLayersAsItsOriginal) {
   database->setCurrentLayout(first);
   const KvDbObjectId floating = addViewport(first);

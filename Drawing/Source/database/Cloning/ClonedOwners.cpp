@@ -1,5 +1,6 @@
 // After cloning and before the translation of ids: each copy is added to its owner or dropped.
 #include "CloneSteps.h"
+#include "ClonedSheets.h"
 #include "DbBlockTableRecord.h"
 #include "DbDictionary.h"
 #include "DbIdMappingImpl.h"
@@ -190,6 +191,10 @@ void kvdbTranslateClonedIds(KvDbIdMapping& idMap) {
   kvdbFixClonedOwnerIds(idMap, dropped, replaced);
   for (const KvDbObjectPtr& copy : dropped)
     if (copy->isDBRO()) kvdbDiscardCopy(copy->objectId()); // in damaged drawings, one copy can stand for two objects
+  KvClonedSheets sheets(idMap);
+  sheets.pairFrozenLayers();
   KvStaticRxObject<KvDbXlateFilerImpl>().translateClonedObjects(idMap);
+  sheets.copyLayerOverrides();
+  sheets.replaceOverallViewports();
   for (const KvDbReplaced& each : replaced) retire(each);
 }

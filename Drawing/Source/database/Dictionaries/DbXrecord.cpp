@@ -123,6 +123,7 @@ KvSmartPtr<X> entryOf(const KvDbDictionaryPtr& dictionary, const KvString& key, 
   if (const KvResult refused = dictionary->upgradeOpen(); refused != eOk)
     throw KvError_WithId(refused, dictionary->objectId(), dictionary->isA()->name());
   entry = X::createObject();
+  if constexpr (std::is_same_v<X, KvDbDictionary>) entry->setTreatElementsAsHard(true); // copies need the entries
   dictionary->setAt(key, entry);
   return entry;
 }

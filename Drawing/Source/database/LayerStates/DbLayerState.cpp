@@ -96,6 +96,7 @@ KvDbXrecordPtr kvdbCreateLayerState(KvDbDatabase* database, const KvString& name
 
 KvResult kvdbEraseLayerState(const KvDbObjectId& state) {
   const KvResult result = state.safeOpenObject(KvDb::kForWrite)->erase();
+  KvDbLayerState::dictionaryId(database, true); // copies of drawings choose its entries themselves
   if (result == eOk) KvDbDictionaryPtr(state->ownerId().safeOpenObject(KvDb::kForWrite))->remove(state);
   return result;
 }

@@ -1,7 +1,8 @@
 // What happens after a layout has been entered. On the first visit, a paper-space layout gets a paper size and its
 // overall viewport. The header variables get the coordinate systems of the viewports.
 #include "Database/DbDatabaseState.h"
-#include "DbBlockTableRecord.h"
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbDictionary.h"
 #include "DbHostAppServices.h"
 #include "DbLayoutImpl.h"
 #include "DbPlotSettingsValidator.h"
@@ -159,6 +160,35 @@ void KvDbLayoutImpl::prepareForWindow(const KvDbLayout* sheet) {
     else
       openUnerased(overall);
   });
+}
+
+static bool lacksOverallViewport(const KvDbLayout* sheet) { // although it has others
+  return !sheet->modelType() && !sheet->overallVportId().isNull() && sheet->overallVportId().isErased() &&
+         !sheet->getViewportArray().isEmpty();
+}
+
+void KvDbLayoutImpl::uneraseOverallViewports(const KvDbDatabase* database) {
+  const KvDbDictionaryPtr layouts = KvDbDictionary::cast(database->getLayoutDictionaryId(false).openObject());
+  if (layouts.isNull()) return;
+  for (const KvDbDictionaryIterator& entry : *layouts)
+    if (const KvDbLayoutPtr layout = KvDbLayout::cast(entry.objectId().openObject());
+        !layout.isNull() && lacksOverallViewport(layout))
+      (void)openToActivate(layout->overallVportId())->erase(false); // an overrule may refuse this
+}
+
+void KvDbLayoutImpl::replaceErasedOverallViewport(const KvDbLayout* original, const KvDbLayout* copy) {
+  if (!lacksOverallViewport(original)) return;
+  kvdbInvalidateLayoutViewports(copy); // it may still list that of the original
+  KvDbObjectIdArray viewports = copy->getViewportArray();
+  if (viewports.isEmpty()) return;
+  const KvDbObjectId overall = addOverallViewport(copy)->objectId();
+  const KvDbBlockTableRecordPtr block = copy->getBlockTableRecordId().safeOpenObject(KvDb::kForWrite);
+  KvDbBlockTableRecordImpl::writeEntityListUndo(block);
+  auto* list = implOf<KvDbBlockTableRecordImpl>(block);
+  list->remove(overall);
+  list->insertId(0, overall); // some files have no other order of viewports
+  viewports.insertAt(0, overall);
+  changeSilently(copy)->setLists(viewports, viewports[1]);
 }
 
 void KvDbLayoutImpl::addSunForWindow(const KvDbLayout* layout) {

@@ -6,7 +6,6 @@
 #include "DbLayoutImpl.h"
 #include "DbLayoutManagerImpl.h"
 #include "DbSymbolTable.h"
-#include "Layers/DbLayerTableRecordImpl.h"
 
 void KvDbLayout::appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap) {
   const KvDbDictionaryPtr layouts = KvDbDictionary::cast(owner);
@@ -28,30 +27,6 @@ KvDbObjectId nameCopiedLayout(const KvDbIdMapping& idMap, const KvDbLayout* orig
   return copy->objectId();
 }
 
-using ViewportPairs = std::vector<std::pair<KvDbObjectId, KvDbObjectId>>; // the originals and their copies
-
-ViewportPairs copiedViewports(const KvDbIdMapping& idMap, const KvDbLayout* original) {
-  ViewportPairs pairs;
-  for (const KvDbObjectId& id : original->getViewportArray()) pairs.emplace_back(id, kvdbPairOf(idMap, id).value());
-  return pairs;
-}
-
-// The properties that layers have in single viewports are stored with the layers.
-void copyLayerOverrides(const ViewportPairs& viewports, KvDbDatabase* source, KvDbDatabase* destination) {
-  const KvDbSymbolTablePtr targets = destination->getLayerTableId().safeOpenObject();
-  for (const KvDbObjectId& id : KvDbSymbolTablePtr(source->getLayerTableId().safeOpenObject())->ids()) {
-    const KvDbLayerTableRecordPtr layer = id.safeOpenObject();
-    for (const auto& [original, copy] : viewports) {
-      if (copy.isErased() || !layer->hasOverrides(original)) continue;
-      const KvDbLayerTableRecordPtr target =
-          source == destination ? layer : KvDbLayerTableRecordPtr(targets->getAt(layer->getName()).openObject());
-      if (target.isNull()) continue; // nothing uses the layer there
-      if (const KvResult refused = target->upgradeOpen(); refused != eOk) throw KvError(refused);
-      KvDbLayerTableRecordImpl::copyOverrides(layer, original, target, copy);
-    }
-  }
-}
-
 KvDbObjectId copyLayoutWithin(KvDbDatabase* database, const KvDbLayout* original, const KvString& name) {
   const KvDbIdMappingPtr idMap = KvDbIdMapping::createObject();
   try {
@@ -59,7 +34,6 @@ KvDbObjectId copyLayoutWithin(KvDbDatabase* database, const KvDbLayout* original
     database->deepCloneObjects({original->objectId()}, original->ownerId(), *idMap, true);
     const KvDbObjectId copy = nameCopiedLayout(*idMap, original, name);
     database->deepCloneObjects({}, original->ownerId(), *idMap);
-    copyLayerOverrides(copiedViewports(*idMap, original), database, database);
     return copy;
   } catch (...) {
     database->abortDeepClone(*idMap);
@@ -70,15 +44,12 @@ KvDbObjectId copyLayoutWithin(KvDbDatabase* database, const KvDbLayout* original
 KvDbObjectId copyLayoutInto(KvDbDatabase* database, const KvDbLayout* original, const KvString& name) {
   const KvDbBlockTableRecordPtr block = original->getBlockTableRecordId().safeOpenObject();
   KvDbObjectId copy;
-  ViewportPairs viewports;
   kvdbInsertAsNamedBlock(database, block->getName(), block->objectId(), [&](KvDbIdMapping& idMap) {
     kvdbWblockCloneIntoOwner(original->objectId(), idMap, database->getLayoutDictionaryId(true));
     copy = nameCopiedLayout(idMap, original, name);
     KvDbBlockTableRecordPtr(kvdbPairOf(idMap, block->objectId()).value().safeOpenObject(KvDb::kForWrite))
         ->setLayoutId(copy);
-    viewports = copiedViewports(idMap, original);
   });
-  copyLayerOverrides(viewports, original->database(), database);
   return copy;
 }
 

@@ -1,0 +1,57 @@
+#include "ClonedSheets.h"
+
+#include "CloneSteps.h"
+#include "DbIdMappingImpl.h"
+#include "DbLayerTable.h"
+#include "DbSymUtl.h"
+#include "DbViewport.h"
+#include "Layers/DbLayerTableRecordImpl.h"
+#include "Layouts/DbLayoutImpl.h"
+
+KvClonedSheets::KvClonedSheets(KvDbIdMapping& idMap) : m_idMap(idMap) {
+  kvdbForEachPair(idMap, [this](const KvDbIdPair& pair) {
+    if (!pair.isCloned() || pair.value().isErased()) return;
+    const KvRxClass* cls = pair.key().objectClass();
+    if (cls->isDerivedFrom(KvDbViewport::desc())) m_viewports.push_back(pair);
+    if (cls->isDerivedFrom(KvDbLayout::desc())) m_layouts.push_back(pair);
+  });
+}
+
+KvDbObjectId KvClonedSheets::counterpartOf(const KvDbObjectId& layer) const {
+  if (m_idMap.origDb() == m_idMap.destDb()) return layer;
+  if (const KvDbObjectId copy = kvdbPairOf(m_idMap, layer).value(); !copy.isNull()) return copy;
+  const KvDbLayerTablePtr table = m_idMap.destDb()->getLayerTableId().safeOpenObject();
+  return table->isKvDbObjectIdsInFlux() ? KvDbObjectId() // it is a copy itself, and so is all that it lists
+                                        : table->getAt(KvDbSymUtil::getSymbolName(layer));
+}
+
+void KvClonedSheets::pairFrozenLayers() {
+  for (const KvDbIdPair& pair : m_viewports) {
+    KvDbObjectIdArray frozen;
+    KvDbViewportPtr(pair.key().safeOpenObject())->getFrozenLayerList(frozen);
+    for (const KvDbObjectId& layer : frozen)
+      if (m_idMap.origDb() != m_idMap.destDb() && kvdbPairOf(m_idMap, layer).value().isNull())
+        kvdbAssignCounterpart(m_idMap, layer, counterpartOf(layer));
+  }
+}
+
+void KvClonedSheets::copyLayerOverrides() {
+  if (m_viewports.empty()) return;
+  for (const KvDbObjectId& id : KvDbLayerTablePtr(m_idMap.origDb()->getLayerTableId().safeOpenObject())->ids()) {
+    const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(id.openObject());
+    if (layer.isNull() || !layer->hasAnyOverrides()) continue;
+    const KvDbLayerTableRecordPtr target = KvDbLayerTableRecord::cast(counterpartOf(id).openObject());
+    for (const KvDbIdPair& pair : m_viewports) {
+      if (target.isNull() || !layer->hasOverrides(pair.key()) || target->hasOverrides(pair.value())) continue;
+      kvThrowIfFailed(target->upgradeOpen());
+      KvDbLayerTableRecordImpl::copyOverrides(layer, pair.key(), target, pair.value());
+    }
+  }
+}
+
+void KvClonedSheets::replaceOverallViewports() {
+  for (const KvDbIdPair& pair : m_layouts) {
+    const KvDbLayoutPtr original = pair.key().openObject(), copy = pair.value().openObject();
+    if (!original.isNull() && !copy.isNull()) KvDbLayoutImpl::replaceErasedOverallViewport(original, copy);
+  }
+}
