@@ -123,7 +123,9 @@ TEST_F(Filters, theDrawingKeepsTheTreeWithItsCurrentFilter) {
   EXPECT_TRUE(database->getLayerTableId().safeOpenObject()->extensionDictionary().isNull());
   KvLyLayerFilterPtr root, current;
   EXPECT_EQ(manager->load(root, current), eOk);
-  const KvLyLayerFilterPtr building = filterFor(L"Building", L"NAME==\"W*\"");
+  KvString expression = L"NAME==\"W*\"";
+  while (expression.getLength() < 5000) expression += L" OR NAME==\"Wall*\"";
+  const KvLyLayerFilterPtr building = filterFor(L"Building", expression.c_str());
   const KvLyLayerGroupPtr group = KvLyLayerGroup::createObject();
   group->setName(L"Chosen");
   group->addLayerId(walls);
@@ -136,6 +138,9 @@ TEST_F(Filters, theDrawingKeepsTheTreeWithItsCurrentFilter) {
   for (const KvDbWriteOptions& form : {KvDbWriteOptions{KvDb::kDwg, KvDb::vAC32}, {KvDb::kDxf, KvDb::vAC32}}) {
     const KvDbDatabasePtr loaded = throughFile(database, form);
     EXPECT_EQ(treeOf(loaded), tree);
+    KvLyLayerFilterPtr all, chosen;
+    EXPECT_EQ(kvlyGetLayerFilterManager(loaded)->load(all, chosen), eOk);
+    EXPECT_EQ(chosen->parent()->filterExpression(), expression);
   }
   database->undo();
   EXPECT_EQ(treeOf(database), "All!(All Used Layers)");

@@ -1,6 +1,7 @@
 #include "TestLayerStates.h"
 #include "DbViewTable.h"
 #include "DbViewport.h"
+#include "Files.h"
 #include "DbBlockTableRecord.h"
 #include <functional>
 
@@ -208,6 +209,17 @@ TEST_F(LayerStates, aCopyOfTheWholeDrawingHasThemToo) {
   const KvDbDatabasePtr copy = database->wblock();
   EXPECT_EQ(copy->getLayerStateManager()->restoreLayerState(L"Furniture"), eOk);
   EXPECT_EQ(describe(copy), furnished);
+}
+
+TEST_F(LayerStates, aLongDescriptionComesBackFromFiles) {
+  const KvString description(L'x', 3000);
+  EXPECT_EQ(states->saveLayerState(L"Furniture", Manager::kMaskAll), eOk);
+  EXPECT_EQ(states->setLayerStateDescription(L"Furniture", description), eOk);
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+    KvString read;
+    EXPECT_EQ(throughFile(database, {type})->getLayerStateManager()->getLayerStateDescription(L"Furniture", read), eOk);
+    EXPECT_EQ(read, description);
+  }
 }
 
 TEST_F(LayerStates, editingKeepsWhatOtherProgramsHaveStored) {

@@ -23,11 +23,19 @@ KvDbLayerStateManager* managerOf(const KvDbDatabase* database) {
 
 KvDbObjectId checked(const KvDbObjectId& state) { return state.isNull() ? throw KvError_InvalidKey() : state; }
 
+// DXF files contain a long description in pieces.
 KvResBufPtr headerItem(const KvDbDatabase* database, const KvString& name, HeaderCode code) {
   const KvDbXrecordPtr state = checked(kvdbLayerStateId(database, name)).safeOpenObject();
-  for (const KvDbXrecordIterator& item : *state)
-    if (item.curRestype() == code) return item.getCurResbuf();
-  throw KvError(eInvalidResBuf);
+  KvResBufPtr found;
+  for (const KvDbXrecordIterator& item : *state) {
+    if (KvLayerStateData::isLayer(item.curRestype())) break;
+    if (item.curRestype() != code) continue;
+    if (found.isNull())
+      found = item.getCurResbuf();
+    else if (code == kDescriptionCode)
+      found->setString(found->getString() + item.getCurResbuf()->getString());
+  }
+  return found.isNull() ? throw KvError(eInvalidResBuf) : found;
 }
 
 // The mask becomes the first item if it is missing; other items follow those that precede the layers.
@@ -41,6 +49,7 @@ void setHeaderItem(KvDbDatabase* database, const KvString& name, const KvResBufP
   }
   if (!next.isNull() && next->restype() == item->restype()) {
     next->copyFrom(item);
+    while (!next->next().isNull() && next->next()->restype() == item->restype()) next->setNext(next->next()->next());
   } else if (last.isNull() || item->restype() == kMaskCode) {
     if (!first.isNull()) item->setNext(first);
     first = item;
@@ -87,6 +96,7 @@ KvDbObjectId kvdbLayerStateIdForChange(KvDbDatabase* database, const KvString& n
 
 KvDbXrecordPtr kvdbCreateLayerState(KvDbDatabase* database, const KvString& name) {
   kvdbLayerStateIdForChange(database, name);
+  KvDbLayerState::dictionaryId(database, true); // copies of drawings choose its entries themselves
   const KvDbObjectPtr table = database->getLayerTableId().safeOpenObject(KvDb::kForWrite);
   KvArray<KvString> path;
   path.append(kDictionaryKey);
@@ -96,7 +106,6 @@ KvDbXrecordPtr kvdbCreateLayerState(KvDbDatabase* database, const KvString& name
 
 KvResult kvdbEraseLayerState(const KvDbObjectId& state) {
   const KvResult result = state.safeOpenObject(KvDb::kForWrite)->erase();
-  KvDbLayerState::dictionaryId(database, true); // copies of drawings choose its entries themselves
   if (result == eOk) KvDbDictionaryPtr(state->ownerId().safeOpenObject(KvDb::kForWrite))->remove(state);
   return result;
 }

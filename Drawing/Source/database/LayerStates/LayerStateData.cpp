@@ -170,10 +170,11 @@ void KvLayerStateData::capture(const KvDbDatabase* database, int newMask, const 
 
 void KvLayerStateData::read(KvDbDxfFiler* filer) {
   layers.clear();
+  description.empty();
   while (!filer->atEOF()) {
     switch (const int code = filer->nextItem(); code) {
     case 91: mask = filer->rdInt32(); break;
-    case 301: description = filer->rdString(); break;
+    case 301: description += filer->rdString(); break; // DXF files contain a long one in pieces
     case 290: hasViewportData = filer->rdBool(); break;
     case 302: currentLayer = filer->rdString(); break;
     case 8:

@@ -78,12 +78,14 @@ KvResult KvLyLayerFilter::setFilterExpression(const KvString& expression) {
 // --- filing
 
 KvResult KvLyLayerFilter::readFrom(KvDbDxfFiler* filer) {
+  KvString expression; // DXF files contain a long one in pieces
   while (!filer->atEOF()) switch (filer->nextItem()) {
     case 90: break; // the version
     case 300: setName(filer->rdString()); break;
-    case 301: (void)setFilterExpression(filer->rdString()); break; // if it is not valid, all layers match
+    case 301: expression += filer->rdString(); break;
     default: filer->reportUnknownGroup();
     }
+  (void)setFilterExpression(expression); // if it is not valid, all layers match
   return eOk;
 }
 
