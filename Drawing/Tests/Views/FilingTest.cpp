@@ -166,7 +166,7 @@ TEST_F(ViewFiling, systemsAndViewportLinksComeBackFromEveryFile) {
   }
 }
 
-TEST_F(ViewFiling, aViewWithoutAStyleGetsTheOneOfItsRenderModeFromOldFiles) {
+TEST_F(ViewFiling, aViewWithoutAStyleGetsTheOneOfItsRenderMode) {
   const KvDbDictionaryPtr styles = database->getVisualStyleDictionaryId(false).safeOpenObject();
   const struct {
     KvDb::DwgVersion version;
@@ -174,7 +174,8 @@ TEST_F(ViewFiling, aViewWithoutAStyleGetsTheOneOfItsRenderModeFromOldFiles) {
     KvDb::RenderMode mode;
   } cases[] = {{KvDb::vAC14, L"2dWireframe", KvDb::k2DOptimized},
                {KvDb::vAC18, L"Flat", KvDb::kFlatShaded},
-               {KvDb::vAC21, L"2dWireframe", KvDb::k2DOptimized}};
+               {KvDb::vAC21, L"Flat", KvDb::kFlatShaded},
+               {KvDb::vAC32, L"Flat", KvDb::kFlatShaded}};
   for (const auto& [version, style, mode] : cases) {
     const KvDbViewTableRecordPtr view = openAs<View>(addView());
     view->setRenderMode(KvDb::kFlatShaded);

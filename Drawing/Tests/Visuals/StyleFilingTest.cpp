@@ -2,6 +2,7 @@
 #include "DbLine.h"
 #include "DbViewTable.h"
 #include "DbViewportTable.h"
+#include "Files.h"
 #include "TestVisuals.h"
 
 namespace {
@@ -68,6 +69,22 @@ TEST_F(StyleFiling, OlderFilesLoseOnlyTrueColorsAndTheFractionOfBrightness) {
         EXPECT_TRUE(loaded->type() == KvGiVisualStyle::kSketchy && loaded->isInternalUseOnly());
         EXPECT_TRUE(loaded->extensionDictionary().isNull() && !loaded->hasXData()) << way;
       }
+    }
+}
+
+TEST_F(StyleFiling, AChangedDefaultStyleComesBack) {
+  const auto wireframe = [](const KvDbDatabase* drawing) {
+    return openAs<KvDbVisualStyle>(
+        openAs<KvDbDictionary>(drawing->getVisualStyleDictionaryId(false))->getAt(L"2dWireframe"));
+  };
+  constexpr Property kChanged[] = {kDrawAs2dWireframe, kProperty30};
+  const KvDbVisualStylePtr style = wireframe(database);
+  for (const Property property : kChanged) style->setTrait(property, !style->trait(property)->asBoolean());
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+    for (const KvDb::DwgVersion version : {KvDb::vAC18, KvDb::vAC24, KvDb::vAC27, KvDb::vAC32}) {
+      const KvDbVisualStylePtr read = wireframe(throughFile(database, {type, version}));
+      for (const Property property : kChanged)
+        EXPECT_EQ(read->trait(property)->asBoolean(), style->trait(property)->asBoolean()) << type << " " << version;
     }
 }
 

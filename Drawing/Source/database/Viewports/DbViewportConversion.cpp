@@ -113,6 +113,7 @@ void KvDbViewportImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type,
     return;
   }
   KvDbEntityImpl::decomposeForSave(object, type, version);
+  KvViInfo::decomposeForSave(object, version);
   kvdbConvertOwned(m_sunId, type, version);
   freezeLayersOfOtherScales(static_cast<KvDbViewport*>(object), type, version);
   if (version <= KvDb::vAC14) storeMview();

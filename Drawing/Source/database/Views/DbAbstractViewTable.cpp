@@ -207,6 +207,7 @@ void KvDbAbstractViewTableRecordImpl::audit(KvObjectAudit& audit) {
 void KvDbAbstractViewTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type,
                                                        KvDb::DwgVersion version) {
   KvDbSymbolTableRecordImpl::decomposeForSave(object, type, version);
+  KvViInfo::decomposeForSave(object, version);
   kvdbConvertOwned(m_sunId, type, version);
 }
 

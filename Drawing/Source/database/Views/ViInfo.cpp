@@ -65,6 +65,12 @@ void KvViInfo::setDefaultVisualStyle(KvDbObject* owner) {
   m_visualStyleId = style;
 }
 
+// Readers of these versions take a view without a visual style for one with the default style.
+void KvViInfo::decomposeForSave(KvDbObject* owner, KvDb::DwgVersion version) {
+  if (version > KvDb::vAC18 && m_renderMode != KvDb::k2DOptimized && m_visualStyleId.isErased())
+    m_visualStyleId = styleOf(m_renderMode, owner->database());
+}
+
 void KvViInfo::composeForLoad(KvDbObject* owner, KvDb::SaveType, KvDb::DwgVersion version) {
   if (!m_visualStyleId.isNull() || !owner->isDBRO()) return;
   owner->assertWriteEnabled();

@@ -45,7 +45,8 @@ struct KvViInfo : KvUCSInfo {
   // old sun cannot be erased. Nothing has changed then.
   KvDbObjectId replaceSun(KvDbObject* owner, KvDbObject* sun);
   void setDefaultVisualStyle(KvDbObject* owner); // if it has none
-  // sets a visual style if there is none
+  // Both set a visual style if there is none.
+  void decomposeForSave(KvDbObject* owner, KvDb::DwgVersion version);
   void composeForLoad(KvDbObject* owner, KvDb::SaveType type, KvDb::DwgVersion version);
   void audit(KvObjectAudit& audit);
   void auditNumbers(KvObjectAudit& audit); // the part of it that also applies to viewports in layouts

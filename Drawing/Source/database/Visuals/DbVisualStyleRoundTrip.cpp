@@ -167,7 +167,7 @@ void KvDbVisualStyleImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type
                                          KvDbAuditInfo* auditInfo) {
   KvDbObjectImpl::composeForLoad(object, type, version, auditInfo);
   removeMark(object);
-  if (m_pTraits->type() == KvGiVisualStyle::k2dWireframe) {
+  if (version <= KvDb::vAC24 && m_pTraits->type() == KvGiVisualStyle::k2dWireframe) { // later files contain these
     m_pTraits->store(kDrawAs2dWireframe, true);
     m_pTraits->store(kProperty30, false);
   }
