@@ -12,7 +12,7 @@
 #include "DbSymUtl.h"
 #include "DbDxfLoader.h"
 #include "DbFilerController.h"
-#include "DbSymbolTableRecord.h"
+#include "DbRegAppTable.h"
 #include "DbXData.h"
 #include "ResBuf.h"
 #include "KvRxInit.h"
@@ -284,6 +284,10 @@ private:
   std::map<KvString, size_t, KvString::lessnocase> m_places;
 };
 
+KvDbDxfLoader* dxfLoaderOf(const KvDbDxfFiler* filer) {
+  return filer->controller() ? filer->controller()->castToDxfLoader() : nullptr;
+}
+
 // The names of layers (1003) in the extended data of a table record. The layers may come later in the file.
 class LayerNamesResolver : public DxfLoadResolver {
 public:
@@ -306,9 +310,35 @@ private:
 
 void resolveLayersLater(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, const KvString& app,
                         std::vector<KvString> names) {
-  KvDbFilerController* controller = filer->controller();
-  if (KvDbDxfLoader* loader = controller && !names.empty() ? controller->castToDxfLoader() : nullptr)
+  if (KvDbDxfLoader* loader = names.empty() ? nullptr : dxfLoaderOf(filer))
     loader->addResolver(KvRxObjectImpl<LayerNamesResolver>::createObject(impl.objectId(), app, std::move(names)));
+}
+
+// The extended data of the table of applications and of its records may be for applications that come later in the
+// table, or for the record itself. Until the table is complete, the object stores their names.
+class AppNamesResolver : public DxfLoadResolver {
+public:
+  explicit AppNamesResolver(const KvDbObjectId& object) : m_object(object) {}
+  void resolve() override {
+    const KvDbObjectPtr object = m_object.openObject(KvDb::kForWrite);
+    KvDbObjectImpl* impl = object.isNull() ? nullptr : KvDbSystemInternals::getImpl(object);
+    const KvDbXData* data = impl ? impl->xDataBytes() : nullptr;
+    if (!data) return;
+    KvDbXData::Item item;
+    for (KvUInt32 pos = data->firstItemPos(); data->nextItem(pos, item);)
+      if (KvDbDrawingTables::of(impl->database()).addRegApp(item.getAppName()))
+        reportApp(*impl, filer, item.getAppName());
+    impl->nameXDataAppsFor(impl->database());
+  }
+
+private:
+  const KvDbObjectId m_object;
+};
+
+bool mayPrecedeApps(const KvDbObjectImpl& impl, const KvDbDxfFiler* filer) {
+  return filer->filerType() == KvDbFiler::kFileFiler && impl.isDBRO() && dxfLoaderOf(filer) &&
+         (impl.getObject()->isKindOf(KvDbRegAppTable::desc()) ||
+          impl.getObject()->isKindOf(KvDbRegAppTableRecord::desc()));
 }
 
 void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
@@ -316,7 +346,7 @@ void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
   const KvString app = filer->rdString();
   const KvDbFiler::FilerType type = filer->filerType();
   const bool isFile = type == KvDbFiler::kFileFiler, isNameless = isFile && app.isEmpty();
-  KvDbDatabase* database = isFile ? impl.appDatabase(filer) : nullptr;
+  KvDbDatabase* database = isFile && !mayPrecedeApps(impl, filer) ? impl.appDatabase(filer) : nullptr;
   if (isNameless || (database && KvDbDrawingTables::of(database).addRegApp(app))) reportApp(impl, filer, app);
 
   KvBinaryData entries;
@@ -348,6 +378,8 @@ void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
 
 void KvDbObjectImpl::dxfInXData(KvDbDxfFiler* filer, bool clearFirst) {
   AppsRead apps;
+  const bool precedesApps = !filer->atEndOfObject() && mayPrecedeApps(*this, filer);
+  if (precedesApps) dxfLoaderOf(filer)->addResolver(KvRxObjectImpl<AppNamesResolver>::createObject(objectId()));
   if (m_pXData && !clearFirst) {
     KvDbXData reduced;
     const KvDbXData& present = inFormat(*m_pXData, false, reduced, *this, filer);
@@ -364,7 +396,7 @@ void KvDbObjectImpl::dxfInXData(KvDbDxfFiler* filer, bool clearFirst) {
     while (!isBag && !filer->atExtendedData() && !filer->atEndOfObject()) filer->nextItem();
     while (filer->atExtendedData()) readApp(*this, filer, apps);
   }
-  KvDbXData read = apps.data(appDatabase());
+  KvDbXData read = apps.data(precedesApps ? nullptr : appDatabase());
   if (!m_pXData && read.isEmpty()) return;
   m_pXData = std::make_unique<KvDbXData>(std::move(read));
   noteXDataChange();

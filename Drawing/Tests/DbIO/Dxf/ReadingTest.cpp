@@ -228,6 +228,25 @@ TEST_F(DxfFiles, mayNameALayerInTheExtendedDataOfARecordBeforeIt) {
     EXPECT_TRUE(kvdbCompareRbChains(openAs(id)->xData(L"ACAD"), xData)) << id.objectClass()->name().toUtf8();
 }
 
+TEST_F(DxfFiles, mayNameAnApplicationInTheExtendedDataOfARecordBeforeIt) {
+  const KvChar* const kApps[] = {L"First", L"Second"};
+  for (const KvChar* app : kApps) database->newRegApp(app);
+  const auto dataFor = [](const KvChar* app) {
+    const KvResBufPtr data = KvResBuf::newRb(1001, app);
+    data->setNext(KvResBuf::newRb(1000, L"noted"));
+    return data;
+  };
+  const auto objects = [](const KvDbDatabase* drawing) {
+    return std::vector{drawing->getRegAppTableId(), KvDbSymUtil::getRegAppId(L"First", drawing)};
+  };
+  for (const KvDbObjectId& id : objects(database))
+    for (const KvChar* app : kApps) openAs(id)->setXData(dataFor(app));
+  const KvDbDatabasePtr back = throughFile(database, {KvDb::kDxf});
+  for (const KvDbObjectId& id : objects(back))
+    for (const KvChar* app : kApps) EXPECT_TRUE(kvdbCompareRbChains(openAs(id)->xData(app), dataFor(app)));
+  EXPECT_TRUE(services.warnings.empty());
+}
+
 TEST_F(DxfFiles, mayHaveTheCoordinatesOfPointsInAnyOrder) {
   for (const std::string groups : {"10 1|20 2|11 4|21 5|30 3|31 6|", "30 3|20 2|10 1|31 6|11 4|21 5|"}) {
     const KvDbDatabasePtr drawing = read(dxf(section("ENTITIES", "0 LINE|" + groups + kLine) + "0 EOF|"));
