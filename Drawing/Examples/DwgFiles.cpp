@@ -33,7 +33,7 @@ void showDwgFiles(KvDbHostAppServices& services) {
   const KvDbObjectId ring = drawing->getKvDbObjectId(outer);
   std::printf("Opened partially: the outer circle is %s.\n", ring.objectLeftOnDisk() ? "still in the file" : "read");
   KvDbCirclePtr(ring.safeOpenObject(KvDb::kForWrite))->setRadius(1200);
-  drawing->save(path);
+  drawing->save(path, true);
 
   drawing = services.readFile(path);
   printExtents("Widened, saved and opened again", drawing->getModelSpaceId().safeOpenObject());

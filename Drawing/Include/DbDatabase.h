@@ -477,8 +477,8 @@ bool kvdbSetDbNotificationSuppression(KvDbDatabase* database, bool suppress);
 void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
 // The unused bytes in the file of the drawing, which saving has left there. They are used for the next changes.
 KvUInt32 getGapsAmount(const KvDbDatabase* database);
-// If the file of the drawing was written by this library, returns the name of the library and its version at that time;
-// otherwise empty.
+// If the DWG file from which the drawing was read was written by this library, returns the name of the library and its
+// version at that time; otherwise empty. AC1015 files do not tell.
 KvString kvFileWasSavedByKVGSoftware(const KvDbDatabase* database);
 // Returns the first of three texts that a previous program has stored in the drawing to identify itself; empty if there
 // are none.

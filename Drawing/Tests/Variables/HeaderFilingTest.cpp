@@ -4,6 +4,7 @@
 #include "DbRoot/KvAuditInfo.h"
 #include "DrawingWithEverything.h"
 #include "DwgTestFiler.h"
+#include "KvRxModule.h"
 #include "Loader.h"
 #include "SameDrawings.h"
 #include "TestDrawing.h"
@@ -105,8 +106,19 @@ TEST_F(DrawingFiles, tellWhoWroteThem) {
   EXPECT_EQ(database->originalFileSavedByVersion(), 0);
   EXPECT_EQ(throughFile(database, {KvDb::kDwg, KvDb::vAC24})->originalFileSavedByVersion(), KvDb::vAC24);
   EXPECT_EQ(kvFileWasSavedByKVGSoftware(database), L"");
-  KvDbFileFacts::of(database).setDwgFileWasSavedByKvgSoftware({{1, 2, 3, 4}, {}});
-  EXPECT_EQ(kvFileWasSavedByKVGSoftware(database), services.program() + L" 1.2.3.4");
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18, KvDb::vAC32}) {
+    const KvDbDatabasePtr read = throughFile(database, {KvDb::kDwg, version});
+    const auto& v = kKvRxApiVersion;
+    EXPECT_EQ(kvFileWasSavedByKVGSoftware(read),
+              version == KvDb::vAC15
+                  ? KvString()
+                  : KvString().format(L"%ls %d.%d.%d.%d", services.program().c_str(), v[0], v[1], v[2], v[3]));
+    EXPECT_EQ(read->numberOfSaves(), database->numberOfSaves());
+    KvDb::MaintReleaseVer release{}, expected{};
+    EXPECT_EQ(read->lastSavedAsVersion(&release), version);
+    database->lastSavedAsVersion(&expected);
+    EXPECT_EQ(release, expected);
+  }
 }
 
 TEST_F(DrawingFiles, numberAnonymousBlocksByTheirPlacesAndKeepOnlyTheUsedOnesOfADwg) {

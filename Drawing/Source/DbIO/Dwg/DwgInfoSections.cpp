@@ -8,6 +8,7 @@
 #include "KvMemoryStream.h"
 #include "Variables/DbDrawingSettings.h"
 #include <algorithm>
+#include <cwchar>
 
 namespace {
 namespace info {
@@ -215,6 +216,35 @@ void writeAuxHeader(const KvDbDatabase* database, const KvDwgFileHead& head, KvD
   out.u32(seed < 0x7FFFFFFF ? seed : 0xFFFFFFFF, 0).u16(0, early - late).u32(0, 0, 0, saves, 0, 0, 0, 0);
 }
 
+void readAuxHeader(KvDwgByteSpan bytes, const KvDwgFileHead& head, const KvDbDatabase* database) {
+  constexpr size_t kLead = 3, kNeeded = 13;
+  if (bytes.size() < kNeeded) return; // this information is not needed
+  KvDwgByteReader in(bytes.subspan(kLead), L"auxiliary header");
+  KvDbFileFacts::Saves saves;
+  saves.lastVersion = KvDb::DwgVersion(in.u16());
+  saves.lastMaintRelease = KvDb::MaintReleaseVer(head.version < KvDb::vAC32 ? in.u16() : in.u32());
+  saves.count = KvInt32(std::min<KvUInt32>(in.u32(), INT32_MAX));
+  KvDbFileFacts::of(database).restoreSaves(saves);
+}
+
+// The application can have any name, but the identification and the version are always those of the library.
+void recognizeOwnFile(const KvDbDatabase* database) {
+  const KvSharedPtr<KvDbAppInfoRecordSet> records = database->getAppInfo();
+  const KvSharedPtr<KvDbAppInfoRecordIterator> it = records.get() ? records->newIterator() : nullptr;
+  for (; it.get() && !it->done(); it->next()) {
+    const KvSharedPtr<KvDbAppInfoRecord> record = it->record();
+    KvString id, first, last;
+    int version[4];
+    if (record->installIdString(id) && id == L"KVG" && record->registryVersion(first) && record->buildVersion(last) &&
+        std::swscanf((first + L"." + last).c_str(), L"%3d.%3d.%3d.%3d", version, version + 1, version + 2,
+                     version + 3) == 4) {
+      KvDwgWatermark::Product product;
+      std::copy(std::begin(version), std::end(version), product.version);
+      KvDbFileFacts::of(database).setDwgFileWasSavedByKvgSoftware(product);
+    }
+  }
+}
+
 constexpr KvDwgSection kUnread[] = {kBulkData, kVbaProject};
 
 constexpr std::pair<KvDwgImageKind, KvBinaryData KvThumbnailImage::*> kImages[] = {
@@ -270,7 +300,9 @@ void kvDwgReadInfoSections(KvDwgContainer& file, KvDbDatabase* database,
   if (file.hasEncryptedSummary()) report(KvError(kvDwgSectionText(kSummaryInfo) + L" is encrypted and cannot be read"));
   read(kSummaryInfo, [&](KvDwgByteSpan bytes) { readSummary(bytes, Texts(file.head()), database); });
   read(kFileDepList, [&](KvDwgByteSpan bytes) { readFileList(bytes, Texts(file.head()), database); });
+  read(kAuxHeader, [&](KvDwgByteSpan bytes) { readAuxHeader(bytes, file.head(), database); });
   readAppBlock(file, kAppInfo, KvDbDrawingSummary::of(database).appInfo);
+  recognizeOwnFile(database);
   readAppBlock(file, kAppInfoHistory, KvDbDrawingSummary::of(database).appInfoHistory);
 }
 
