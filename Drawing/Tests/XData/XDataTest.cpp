@@ -1,4 +1,6 @@
 // Extended data of objects, as applications use it.
+#include "DbLayerTable.h"
+#include "DbLayerTableRecord.h"
 #include "Tables/DbDrawingTables.h"
 #include "DbIdMapping.h"
 #include "Ge/KvGeMatrix3d.h"
@@ -103,6 +105,23 @@ TEST_F(XDataTest, bringsItsApplicationsIntoTheDrawing) {
   EXPECT_EQ(part->erase(), eOk);
   EXPECT_FALSE(part->isDBRO());
   EXPECT_TRUE(kvdbCompareRbChains(part->xData(), data));
+}
+
+TEST_F(XDataTest, namesLayersBeforeTheObjectIsInADrawing) {
+  const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
+  layer->setName(L"Floors");
+  KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);
+  const KvResBufPtr data = list({rb(1001, L"Newcomer"), rb(1003, L"Floors"), rb(1000, L"x")});
+  const PartPtr part = Part::createObject();
+  part->setXData(data);
+  EXPECT_TRUE(kvdbCompareRbChains(part->xData(), data));
+  const PartPtr copy = part->clone(), successor = part->clone();
+  database->addKvDbObject(part);
+  database->addKvDbObject(copy);
+  copy->handOverTo(successor, false);
+  for (const PartPtr& each : {part, successor}) EXPECT_EQ(text(each->xData()), text(data));
+  layer->setName(L"Doors");
+  EXPECT_EQ(part->xData()->next()->getString(), L"Doors");
 }
 
 TEST_F(XDataTest, movesWithTheObject) {

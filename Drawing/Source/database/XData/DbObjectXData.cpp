@@ -152,6 +152,31 @@ bool KvDbObjectImpl::refersToApp(const KvDbObjectId& app) const {
   return false;
 }
 
+// Until the object joins the drawing, its data name the layers.
+static void findNamedLayers(KvDbXData& data, KvDbDatabase* database) {
+  KvDbXData::Item item;
+  for (KvUInt32 pos = data.firstItemPos(), next = pos; data.nextItem(next, item); pos = next) {
+    KvBinaryData bytes;
+    const KvXDataIteratorPtr writer = kvdbNewXDataScratchIterator(&bytes, data.isInR15Format());
+    bool hasNames = false;
+    KvXDataIteratorImpl it = data.rawEntries(item);
+    for (KvXDataIteratorImpl::Entry entry; it.look(entry); it.next(entry)) {
+      const KvUInt8* value = it.data(entry.size);
+      if (it.isNamedLayer())
+        writer->writeItem(KvResBuf::newRb(entry.restype, it.getString()), database);
+      else
+        bytes.insert(std::as_const(bytes).end(), value - it.restypeSize(), value + entry.size);
+      writer->setPosition(bytes.size());
+      hasNames |= it.isNamedLayer();
+    }
+    if (!hasNames) continue;
+    item.size = bytes.size();
+    item.data = bytes.getPtr();
+    data.setNextItem(pos, item, nullptr);
+    next = pos;
+  }
+}
+
 void KvDbObjectImpl::nameXDataAppsFor(KvDbDatabase* database) {
   if (!m_pXData || (database && database->getRegAppTableId().isNull())) return;
   KvDbXData::Item item;
@@ -160,6 +185,7 @@ void KvDbObjectImpl::nameXDataAppsFor(KvDbDatabase* database) {
     return; // it was read from a file, whose application records may not have been loaded yet
   for (KvUInt32 pos = m_pXData->firstItemPos(); database && m_pXData->nextItem(pos, item);)
     KvDbDrawingTables::of(database).addRegApp(item.getAppName());
+  if (database) findNamedLayers(*m_pXData, database);
   m_pXData->storeAppsByIdOrName(database);
 }
 

@@ -73,7 +73,10 @@ private:
   bool storesAppsAsIds(const KvDbDatabase* database) const { return isEmpty() ? database != nullptr : m_appsAsIds; }
   const KvUInt8* at(KvUInt32 pos, KvUInt32 n) const; // throws eBadTypedData if there are fewer bytes
   KvUInt32 startOf(const Item& item) const { return static_cast<KvUInt32>(item.data - m_bytes.getPtr()); }
-  int form() const { return m_isR15 ? KvXDataIteratorImpl::kAnsiText : KvXDataIteratorImpl::kXData; }
+  int form() const {
+    return (m_isR15 ? KvXDataIteratorImpl::kAnsiText : KvXDataIteratorImpl::kXData) |
+           (m_appsAsIds ? 0 : KvXDataIteratorImpl::kNamesLayers);
+  }
 
   KvBinaryData m_bytes;
   bool m_appsAsIds = false;

@@ -48,7 +48,7 @@ KvXDataIteratorPtr kvdbNewXDataIterator(KvBinaryData* bytes, KvUInt32 position, 
 
 KvXDataIteratorPtr kvdbNewXDataScratchIterator(KvBinaryData* bytes, bool isR15, bool treatLayerNameAsHandle) {
   const int form = isR15 ? KvXDataIteratorImpl::kAnsiText : KvXDataIteratorImpl::kXData;
-  return kvdbNewXDataIterator(bytes, 0, 0, form, treatLayerNameAsHandle);
+  return kvdbNewXDataIterator(bytes, 0, 0, form | KvXDataIteratorImpl::kNamesLayers, treatLayerNameAsHandle);
 }
 
 // --- iterating
@@ -109,7 +109,12 @@ KvResBufPtr KvXDataIterator::readItem(KvRxObject* database) {
   KvResBufPtr item = KvResBuf::newRb(restype);
   switch (m_pImpl->type()) {
   case KvDxfCode::Name:
-  case KvDxfCode::String: item->setString(getString()); break;
+  case KvDxfCode::String:
+    if (m_layersAsHandles && m_pImpl->isNamedLayer())
+      item->setHandle(0);
+    else
+      item->setString(getString());
+    break;
   case KvDxfCode::Bool: item->setBool(getBool()); break;
   case KvDxfCode::Integer8: item->setInt8(getInt8()); break;
   case KvDxfCode::Integer16: item->setInt16(getInt16()); break;
@@ -156,7 +161,9 @@ void KvXDataIterator::writeItem(const KvResBuf* item, KvRxObject* database) {
   case KvDxfCode::BinaryChunk: return writeBinary(restype, item->getBinaryChunk());
   case KvDxfCode::LayerName:
     if (!m_layersAsHandles) {
-      setHandle(restype, layerHandle(database, item->getString()));
+      const KvString name = item->getString();
+      database || name.isEmpty() ? setHandle(restype, layerHandle(database, name))
+                                 : m_pImpl->setString(KvXDataIteratorImpl::kNamedLayer, name);
       break;
     }
     [[fallthrough]];

@@ -27,8 +27,8 @@ bool KvXDataIteratorImpl::look(Entry& entry) const {
   static_assert(std::size(kSizes) == KvDxfCode::Integer64 + 1);
   const KvUInt64 value = KvUInt64(m_position) + restypeSize(), stop = end();
   if (value > stop) return false;
-  entry.restype = storedRestype();
-  entry.type = typeOf(entry.restype);
+  entry.restype = curRestype();
+  entry.type = type();
   entry.size = kSizes[entry.type];
   if (entry.type == KvDxfCode::String) {
     const bool brace = isBrace(entry.restype);
@@ -43,7 +43,7 @@ bool KvXDataIteratorImpl::look(Entry& entry) const {
 
 int KvXDataIteratorImpl::curRestype() const {
   if (m_position + KvUInt64(restypeSize()) > end()) throw KvError(eBadTypedData);
-  return storedRestype();
+  return isNamedLayer() ? kLayer : storedRestype();
 }
 
 KvDxfCode::Type KvXDataIteratorImpl::typeOf(int restype) const {
@@ -96,6 +96,7 @@ KvString KvXDataIteratorImpl::getString() const {
 }
 
 KvDbHandle KvXDataIteratorImpl::getHandle() const {
+  if (isNamedLayer()) return 0;
   const KvUInt64 bytes = get<KvUInt64>();
   return m_form & kXrecord ? bytes : kvBigEndian(bytes);
 }
@@ -145,7 +146,7 @@ void KvXDataIteratorImpl::setString(int restype, const KvString& text) {
 // ASCII text without escape sequences is the same in all single-byte code pages and in UTF-16, except for the size of
 // characters.
 bool KvXDataIteratorImpl::copyPlainText(const KvXDataIteratorImpl& from) {
-  const int restype = from.curRestype();
+  const int restype = from.storedRestype();
   if (from.isBrace(restype) || isBrace(restype)) return false;
   const KvCodePageId codePage = kvCodePageForFiles(kvSystemCodePage());
   if (codePage == kCpUtf16 || (from.m_form & kAnsiText && from.get<KvUInt8>(2) == kCpUtf16)) return false;

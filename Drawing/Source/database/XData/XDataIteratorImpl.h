@@ -8,6 +8,9 @@
 //   object ids         handles, highest byte first      handles, lowest byte first
 //   1002               one byte: 0 for "{", 1 for "}"   text
 //
+// The extended data of an object outside of a drawing can name layers: such an entry has the code kNamedLayer and a
+// text. It is read with the code of layers and the type of texts.
+//
 // Text is stored as a 16-bit length and UTF-16 units or, in older versions, as a length, the number of a code page, and
 // bytes. Functions throw eBadTypedData if data would extend beyond the end. Only a text in an xrecord is read as far as
 // it exists.
@@ -18,7 +21,9 @@
 
 class KvXDataIteratorImpl {
 public:
-  enum Form : int { kXData = 0, kXrecord = 1, kAnsiText = 2 }; // kAnsiText can be combined with both others
+  // The last two can be combined with the first two.
+  enum Form : int { kXData = 0, kXrecord = 1, kAnsiText = 2, kNamesLayers = 4 };
+  static constexpr int kLayer = 1003, kNamedLayer = 1255;
 
   // If `end` is 0, the end of the array is used, even after its size has changed.
   void init(KvBinaryData* bytes, KvUInt32 position, KvUInt32 end, int form);
@@ -39,7 +44,8 @@ public:
   // --- current entry
   KvUInt32 restypeSize() const { return m_form & kXrecord ? 2 : 1; }
   int curRestype() const;
-  KvDxfCode::Type type() const { return typeOf(curRestype()); }
+  KvDxfCode::Type type() const { return isNamedLayer() ? KvDxfCode::String : typeOf(curRestype()); }
+  bool isNamedLayer() const { return m_form & kNamesLayers && storedRestype() == kNamedLayer; }
   KvDxfCode::Type typeOf(int restype) const; // String for all types that are stored as text
   KvUInt32 dataSize() const;
   const KvUInt8* data(KvUInt32 n) const; // the first n bytes of the value
