@@ -153,7 +153,7 @@ public:
   // scale list has no scale of its name.
   KvResult setAnnotationScale(const KvDbAnnotationScale* scale);
 
-  // --- layers that are frozen in this viewport only
+  // --- layers that are frozen in this viewport only. A copy in another drawing has those that exist there.
   void freezeLayersInViewport(const KvDbObjectIdArray& layers);
   void thawLayersInViewport(const KvDbObjectIdArray& layers);
   void thawAllLayersInViewport();

@@ -8,7 +8,7 @@
 //   data = object->xData(L"MY_APPLICATION");
 //
 // A layer (group code 1003) is set and returned as its name, but stored as a handle, so that it remains correct when
-// the layer is renamed. The name is empty if the drawing has no such layer or the object is not in a database.
+// the layer is renamed. The name is empty if the drawing has no such layer. A new object keeps it until it is added.
 #pragma once
 
 #include "DbRoot/KvErrorWithId.h"
