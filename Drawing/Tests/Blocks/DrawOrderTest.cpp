@@ -145,6 +145,23 @@ TEST_F(DrawOrder, goesWithTheEntitiesWhenBlocksAreSwapped) {
   }
 }
 
+TEST_F(DrawOrder, isThatOfCopiesOfTheBlock) {
+  const KvDbObjectId door = addBlock(L"Door"), room = addBlock(L"Room");
+  const Ids leaves = fill(door, 3);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(openAs<Wire>(leaves[size_t(i)])->setColorIndex(KvUInt16(i + 1)), eOk);
+  fill(room, 2);
+  block(room)->getSortentsTable()->moveToTop({listed(room)[0]});
+  block(door)->getSortentsTable()->moveToTop({leaves[0]});
+  const KvDbBlockTableRecordPtr copy = block(door)->clone();
+  copy->setName(L"Gate");
+  block(room)->copyFrom(block(door));
+  for (const KvDbObjectId& id : {table()->add(copy), room}) {
+    std::vector<int> colors;
+    for (const KvDbObjectId& wire : drawn(id)) colors.push_back(openAs<Wire>(wire)->colorIndex());
+    EXPECT_EQ(colors, (std::vector<int>{2, 3, 1}));
+  }
+}
+
 TEST_F(DrawOrder, comesBackFromEveryFiler) {
   order()->setRelativeDrawOrder({e[3], e[0], e[1]});
   for (const Way& way : kAllWays) {

@@ -149,6 +149,21 @@ bool kvdbRemoveNDBROEntity(KvDbBlockTableRecord* block, KvDbEntity* entity) {
   return !block->isDBRO() && implOf<Impl>(block)->remove(entity);
 }
 
+namespace {
+
+// The new entities are listed in the order in which the others are drawn, since a new block has no draw order.
+void replaceByCopiesOf(const KvDbBlockTableRecord* source, Impl* impl) {
+  if (implOf<Impl>(source)->findSortentsTable(KvDb::kForRead).isNull())
+    return impl->replaceByCopiesOf(implOf<Impl>(source));
+  std::vector<KvDbEntityPtr> copies;
+  for (const KvDbEntityPtr entity : source->entities(true, true, true))
+    if (const KvDbEntityPtr copy = entity->clone(); !copy.isNull()) copies.push_back(copy);
+  impl->isDBRO() ? impl->eraseEntities() : impl->clearEntityList();
+  for (const KvDbEntityPtr& copy : copies) impl->append(copy);
+}
+
+} // namespace
+
 void KvDbBlockTableRecord::copyFrom(const KvRxObject* source) {
   const KvDbBlockTableRecordPtr block(source);
   Impl* impl = implOf<Impl>(this);
@@ -165,7 +180,7 @@ void KvDbBlockTableRecord::copyFrom(const KvRxObject* source) {
       impl->m_layoutId = layout;
     }
     Impl::writeEntityListUndo(this);
-    impl->replaceByCopiesOf(implOf<Impl>(block));
+    replaceByCopiesOf(block, impl);
   });
 }
 
