@@ -156,8 +156,10 @@ void replaceByCopiesOf(const KvDbBlockTableRecord* source, Impl* impl) {
   if (implOf<Impl>(source)->findSortentsTable(KvDb::kForRead).isNull())
     return impl->replaceByCopiesOf(implOf<Impl>(source));
   std::vector<KvDbEntityPtr> copies;
-  for (const KvDbEntityPtr entity : source->entities(true, true, true))
-    if (const KvDbEntityPtr copy = entity->clone(); !copy.isNull()) copies.push_back(copy);
+  for (const KvDbObjectId& id : source->ids(true, true, true))
+    if (const KvDbObjectPtr entity = implOf<Impl>(source)->isValidEntry(id) ? id.openObject() : nullptr;
+        !entity.isNull())
+      if (const KvDbEntityPtr copy = KvDbEntity::cast(entity->clone()); !copy.isNull()) copies.push_back(copy);
   impl->isDBRO() ? impl->eraseEntities() : impl->clearEntityList();
   for (const KvDbEntityPtr& copy : copies) impl->append(copy);
 }
