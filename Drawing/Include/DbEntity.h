@@ -53,7 +53,7 @@ public:
   // drawing.
   void setDatabaseDefaults(KvDbDatabase* database = nullptr, bool doSubents = false);
   // Copies all properties except visual styles and the material mapper. Throws eDifferentDatabase if `source` belongs
-  // to another drawing.
+  // to another drawing, unless that is loaded as an xref of this one.
   void setPropertiesFrom(const KvDbEntity* source, bool doSubents = true);
 
   // --- layer. It is "0" until one is set. Setting a layer, linetype or material assigns an entity without a drawing to

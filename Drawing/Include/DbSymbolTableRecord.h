@@ -11,7 +11,8 @@ public:
   virtual KvString getName() const;
   // Sets the name, in which "\U+XXXX" represents the character with this hexadecimal code. The name is unchanged if the
   // function throws: eInvalidName if it contains invalid characters, eEmptyName if it is empty and the record is in a
-  // table, and KvError_DuplicateRecordName if another record of the table has this name and is not erased.
+  // table, and KvError_DuplicateRecordName if another record of the table has this name and is not erased. A record of
+  // an xref, such as "Site|Walls", becomes an ordinary one if the new name contains no "|".
   virtual void setName(const KvString& name);
 
   // --- external references (xrefs)

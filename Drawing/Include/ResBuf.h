@@ -119,6 +119,7 @@ public:
   // and `database` is null.
   KvDbObjectId getObjectId(const KvDbDatabase* database) const;
   KvDbHandle getHandle() const; // null if the value is a text that is not a valid handle
+  // A handle cannot refer to a block that is only listed in the drawing (see XRefMan.h): throws eDifferentDatabase.
   void setObjectId(const KvDbObjectId& value);
   void setHandle(const KvDbHandle& value);
 

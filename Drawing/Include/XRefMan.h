@@ -7,14 +7,16 @@
 // Loading reads the file into a separate database, and copies its layers, linetypes, text styles and dimension styles
 // to the host drawing under names like "Site|Walls". The ids of these records in the loaded database then open the
 // copies. Each load takes their definitions from the file, but with VISRETAIN, layers keep the properties that they
-// have in the host drawing. To reload an xref, unload it and load it again.
+// have in the host drawing. Extended data and entries of extension dictionaries that applications have attached to
+// the copies are kept. To reload an xref, unload it and load it again.
 //
 // Objects and system variables of the host drawing may refer to these copies as to records of its own. Only layers of
-// the host drawing cannot have a linetype of an xref. When such a record is removed, its users refer to its bound copy
-// if there is one, and otherwise to a standard record of the host drawing. Blocks of an xref are only listed in the
-// host drawing, which cannot refer to them, except for the arrowheads of dimension styles, which are copied. When a
-// loaded database is saved or copied, its records have their original names. Before copying from it into the host
-// drawing in several calls, call KvDbDatabase::restoreOriginalXrefSymbols.
+// the host drawing cannot have a linetype of an xref. Copies that an application makes of them within the host drawing
+// belong to that drawing. When such a record is removed, its users refer to its bound copy if there is one, and
+// otherwise to a standard record of the host drawing. Blocks of an xref are only listed in the host drawing, which
+// cannot refer to them, except for the arrowheads of dimension styles, which are copied. When a loaded database is
+// saved or copied, its records have their original names. Before copying from it into the host drawing in several
+// calls, call KvDbDatabase::restoreOriginalXrefSymbols.
 //
 // An operation on one xref either succeeds completely or changes nothing, and can be undone. Reactors are notified of
 // it (RxEvents.def) and can prevent it; the operation then throws eVetoed. If a reactor throws when the operation has

@@ -1,6 +1,7 @@
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "Files/IdsInFiles.h"
+#include "Objects/JoiningDrawings.h"
 #include "Styles/DbDimStyleTableRecordImpl.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "Variables/SysVarValidator.h"
@@ -76,6 +77,6 @@ KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbDimStyleTableRecord, KvDbSymbolTableRecord
   T KvDbDimStyleTableRecord::dim##N() const { return reading<Impl>(this)->dim##N(); }                                  \
   void KvDbDimStyleTableRecord::setDim##N(T value) {                                                                   \
     if (!(value == implOf<Impl>(this)->dim##N())) KvSysVarValidator<T>(database(), L"dim" #N, value).Check;            \
-    writing<Impl>(this)->setDim##N(std::move(value));                                                                  \
+    writing<Impl>(this)->setDim##N(kvdbValueWithin(database(), std::move(value)));                                     \
   }
 #include "Variables/DimensionVariables.def"

@@ -1,8 +1,9 @@
 // Drawings that have records of an xref, as xrefs themselves and as sources of copies.
 #include "DbDimStyleTable.h"
 #include "DbIdMapping.h"
-#include "DbRoot/KvAuditInfo.h"
 #include "DbViewport.h"
+#include "DbXrecord.h"
+#include "ResBuf.h"
 #include "TestXrefs.h"
 
 namespace {
@@ -19,13 +20,6 @@ protected:
     EXPECT_EQ(line->setLayer(L"Site|Walls"), eOk);
     add<KvDbDimStyleTableRecord>(middle->getDimStyleTableId(), L"Plans")
         ->setDimltype(KvDbSymUtil::getLinetypeId(L"Site|Spare", middle));
-  }
-
-  void expectSound(KvDbDatabase* drawing) const {
-    KvDbAuditInfo audit;
-    drawing->auditDatabase(&audit);
-    for (const KvAuditInfo::Report& each : audit.reports())
-      if (each.isError) ADD_FAILURE() << each.name.toUtf8() << " | " << each.value.toUtf8();
   }
 
   const KvDbDatabasePtr middle = services.createDatabase();
@@ -111,15 +105,38 @@ TEST_F(RecordsOfXrefs, areCopiedToWhatTheirXrefIsThere) {
     }
 }
 
-TEST_F(RecordsOfXrefs, keepTheReactorsOfTheHost) {
+TEST_F(RecordsOfXrefs, keepWhatTheHostHasAttached) {
   attachAndLoad("Site");
   const KvDbObjectId watcher = insert(block("Site")->objectId());
   const auto spare = [&] {
     return openAs<KvDbLinetypeTableRecord>(KvDbSymUtil::getLinetypeId(L"Site|Spare", database));
   };
   spare()->addPersistentReactor(watcher);
-  reload("Site");
-  EXPECT_TRUE(spare()->hasPersistentReactor(watcher));
+  database->newRegApp(L"HOST");
+  const KvResBufPtr data = KvResBuf::newRb(1001, KvString(L"HOST"));
+  data->setNext(KvResBuf::newRb(1070, KvInt16(5)));
+  spare()->setXData(data);
+  EXPECT_EQ(spare()->createXrecord(L"HOST")->setFromRbChain(KvResBuf::newRb(70, KvInt16(7))), eOk);
+  const auto expectAttached = [&] {
+    EXPECT_TRUE(spare()->hasPersistentReactor(watcher));
+    ASSERT_TRUE(spare()->hasXData(L"HOST"));
+    EXPECT_EQ(spare()->xData(L"HOST")->next()->getInt16(), 5);
+    const KvDbXrecordPtr entry = KvDbXrecord::open(spare(), L"HOST", KvDb::kForRead);
+    ASSERT_FALSE(entry.isNull());
+    EXPECT_EQ(entry->rbChain()->getInt16(), 7);
+  };
+  for (int round = 0; round < 2; ++round) {
+    database->startUndoRecord();
+    reload("Site");
+    expectAttached();
+    expectSound(database);
+  }
+  database->undo();
+  expectAttached();
+  database = throughFile(database, {});
+  database->setFilename(pathOf("plan"));
+  EXPECT_EQ(KvDbXRefMan::loadAll(database, false), eOk);
+  EXPECT_TRUE(spare()->hasXData(L"HOST"));
 }
 
 TEST_F(RecordsOfXrefs, doNotDisturbTheTextForAMissingFile) {

@@ -6,6 +6,7 @@
 #include "DbLayerTableRecord.h"
 #include "DbLine.h"
 #include "DbLinetypeTableRecord.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbSymUtl.h"
 #include "DbTextStyleTableRecord.h"
@@ -175,6 +176,13 @@ protected:
       text += name + std::to_string(each->xrefStatus()) + "{" + shownBy(each) + "} ";
     }
     return text;
+  }
+
+  static void expectSound(KvDbDatabase* drawing) {
+    KvDbAuditInfo audit;
+    drawing->auditDatabase(&audit);
+    for (const KvAuditInfo::Report& each : audit.reports())
+      if (each.isError) ADD_FAILURE() << each.name.toUtf8() << " | " << each.value.toUtf8();
   }
 
   // Checks that objects of the plan that are not erased only refer to objects of the plan or of a loaded drawing.

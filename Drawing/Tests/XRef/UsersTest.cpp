@@ -1,7 +1,9 @@
 // Objects of the host drawing that refer to a removed xref, and blocks that are removed while their xref is loaded.
 #include "DbErrorInvalidSysvar.h"
+#include "DbIdMapping.h"
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
+#include "DbUndoFiler.h"
 #include "DimVarDefs.h"
 #include "TestXrefs.h"
 
@@ -153,6 +155,33 @@ TEST_F(XrefUsers, newObjectsTakeTheIdsOfAnEntityInTheXref) {
   }
 }
 
+TEST_F(XrefUsers, takeAllPropertiesOfAnEntityInTheXref) {
+  const KvDbEntityPtr inXref = openAs<KvDbEntity>(block("Site")->newIterator()->objectId()), own = append<KvDbLine>();
+  for (const KvChar* linetype : {L"ByLayer", L"Site|Spare"}) {
+    EXPECT_EQ(inXref->setLinetype(linetype), eOk);
+    own->setPropertiesFrom(inXref);
+    for (const KvDbObjectId& id : {own->layerId(), own->linetypeId()})
+      EXPECT_EQ(id.originalDatabase(), database.get()) << KvString(linetype).toUtf8();
+    EXPECT_EQ(own->layer(), L"Site|Walls");
+    EXPECT_EQ(own->linetype(), KvString(linetype));
+  }
+}
+
+TEST_F(XrefUsers, inTheXrefFindTheirArrowsByName) {
+  const KvDbDatabasePtr site = newSite();
+  addRecord<KvDbBlockTableRecord>(site->getBlockTableId(), L"Arrow");
+  const KvDbEntityPtr line = openAs<KvDbBlockTableRecord>(site->getModelSpaceId())->newIterator()->entity();
+  EXPECT_EQ(line->upgradeOpen(), eOk);
+  setDimVar(line, 5, KvResBuf::newRb(1000, KvString(L"Arrow")));
+  write("Site", site);
+  reload("Site");
+  const KvDbEntityPtr shown = block("Site")->newIterator()->entity();
+  EXPECT_EQ(KvDbSymUtil::getSymbolName(kvdbGetDimblk({}, shown)), L"Site|Arrow");
+  EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eOk);
+  const KvDbEntityPtr bound = block("Site")->newIterator()->entity();
+  EXPECT_EQ(KvDbSymUtil::getSymbolName(kvdbGetDimblk({}, bound)), L"Site$0$Arrow");
+}
+
 TEST_F(XrefUsers, areRefusedWhereNothingWouldKeepTheReference) {
   const KvDbObjectId door = block("Site|Door")->objectId();
   EXPECT_THROW(database->setDimblk(door), KvError_InvalidSysvarValue);
@@ -163,29 +192,68 @@ TEST_F(XrefUsers, areRefusedWhereNothingWouldKeepTheReference) {
   insert->setBlockTableRecord(door);
   EXPECT_EQ(errorCodeOf([&] { openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(insert); }),
             eDifferentDatabase);
+  for (const int code : {330, 340, 1005})
+    EXPECT_EQ(errorCodeOf([&] { KvResBuf::newRb(code, door); }), eDifferentDatabase) << code;
   const KvDbObjectId spare = KvDbSymUtil::getLinetypeId(L"Site|Spare", database);
   EXPECT_EQ(errorCodeOf([&] { layer(L"0")->setLinetypeObjectId(spare); }), eInvalidInput);
   layer(L"Site|Walls")->setLinetypeObjectId(spare);
 }
 
-TEST_F(XrefUsers, aBlockIsUnloadedBeforeItGoes) {
+TEST_F(XrefUsers, anXrefIsRemovedBeforeItsBlockIsReplaced) {
   const KvDbObjectId other = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Other");
+  const auto newPlain = [] {
+    const KvDbBlockTableRecordPtr plain = KvDbBlockTableRecord::createObject();
+    plain->setName(L"Site");
+    return plain;
+  };
   const std::function<void()> ways[] = {[&] { EXPECT_EQ(block("Site")->erase(), eOk); },
                                         [&] { block("Site")->swapIdWith(other); },
                                         [&] { block("Other")->swapIdWith(block("Site")->objectId()); },
+                                        [&] { block("Site")->handOverTo(newPlain()); },
+                                        [&] { block("Site")->copyFrom(block("Other")); },
                                         [&] {
-                                          const KvDbBlockTableRecordPtr plain = KvDbBlockTableRecord::createObject();
-                                          plain->setName(L"Site");
-                                          block("Site")->handOverTo(plain);
+                                          const KvDbDatabasePtr source = services.createDatabase();
+                                          const KvDbObjectId id =
+                                              openAs<KvDbSymbolTable>(source->getBlockTableId())->add(newPlain());
+                                          source->wblockCloneObjects({id}, database->getBlockTableId(),
+                                                                     *KvDbIdMapping::createObject(), KvDb::kDrcReplace);
                                         }};
-  for (const auto& way : ways) {
-    expectStepsUndone({way});
-    EXPECT_FALSE(blocks().contains("Site|Door"));
-    database->undo();
-    EXPECT_EQ(shownBy(block("Site")), "Site|Walls Site|Door ");
-  }
+  for (const bool usesDifferences : {false, true})
+    for (const auto& way : ways) {
+      SCOPED_TRACE(testing::Message() << &way - ways << usesDifferences);
+      kvdbSetDiffUndoEnabled(usesDifferences);
+      expectStepsUndone({way});
+      EXPECT_FALSE(blocks().contains("Site|Door"));
+      EXPECT_EQ(layers(), Names{});
+      database->undo();
+      EXPECT_EQ(shownBy(block("Site")), "Site|Walls Site|Door ");
+      KvDbXRefMan::unload(block("Site"));
+      expectStepsUndone({way});
+      EXPECT_EQ(layers(), Names{});
+      database->undo();
+      EXPECT_EQ(KvDbXRefMan::load(block("Site")), eOk);
+    }
+  kvdbSetDiffUndoEnabled(false);
   events.vetoes = true;
   EXPECT_EQ(block("Site")->erase(), eVetoed);
+}
+
+TEST_F(XrefUsers, copiesOfARecordBelongToTheHost) {
+  const KvDbObjectId mine = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Mine");
+  openAs<KvDbLayerTableRecord>(mine)->copyFrom(layer(L"Site|Walls"));
+  layer(L"Site|Walls")->copyFrom(layer(L"Mine"));
+  const KvDbLayerTableRecordPtr clone = layer(L"Site|Walls")->clone();
+  clone->setName(L"New");
+  openAs<KvDbSymbolTable>(database->getLayerTableId())->add(clone);
+  const KvDbIdMappingPtr pairs = KvDbIdMapping::createObject();
+  database->wblockCloneObjects({layer(L"Site|Walls")->objectId()}, database->getLayerTableId(), *pairs,
+                               KvDb::kDrcMangleName);
+  reload("Site");
+  EXPECT_EQ(layers(), (Names{"$0$Site$0$Walls", "Mine", "New", "Site|Walls"}));
+  layer(L"Site|Walls")->setName(L"Renamed");
+  reload("Site");
+  EXPECT_EQ(layers(), (Names{"$0$Site$0$Walls", "Mine", "New", "Renamed", "Site|Walls"}));
+  expectSound(database);
 }
 
 } // namespace

@@ -212,6 +212,7 @@ void KvDxfTextFiler::wrObjectId(int code, KvDbObjectId value) {
     if (value.isNull()) return wrHandle(code, KvDbHandle());
     m_lastWritten = value;
   }
+  value = m_lastWritten; // the given one can be that of a loaded xref
   wrHandle(code, value.getNonForwardedHandle());
   if (code >= kFirstOwnerCode && code <= kLastOwnerCode) m_owned.push_back(value);
 }

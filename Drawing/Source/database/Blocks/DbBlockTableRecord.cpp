@@ -12,6 +12,7 @@
 #include "Layouts/DbLayoutImpl.h"
 #include "Objects/ReferenceCheck.h"
 #include "Undo/AllOrNothing.h"
+#include "Undo/DbTransactImpl.h"
 #include "XRef/XrefSteps.h"
 
 using Impl = KvDbBlockTableRecordImpl;
@@ -173,6 +174,8 @@ void KvDbBlockTableRecord::copyFrom(const KvRxObject* source) {
   const bool isAnonymous = impl->hasFlag(Impl::kAnonymous);
   const KvDbObjectId layout = impl->m_layoutId;
   kvdbUnlessRefused(isDBRO() ? database() : nullptr, [&] {
+    if (block.get() != this)
+      (block->isFromExternalReference() ? kvdbUnloadBeforeBlockIsReplaced : kvdbRemoveXrefOfBlock)(this);
     KvDbSymbolTableRecord::copyFrom(source);
     if (block.get() == this) return;
     if (isDBRO()) { // names and layouts belong to one block each
@@ -304,7 +307,10 @@ void KvDbBlockTableRecordImpl::beforeHandOver(KvDbObject* newObject) {
     const KvDbBlockTablePtr table = KvDbBlockTable::cast(ownerId().openObject());
     if (!successor.isNull() && !table.isNull()) nameSuccessor(implOf<Impl>(successor), table);
   }
-  kvdbUnloadBeforeBlockIsReplaced(static_cast<KvDbBlockTableRecord*>(getObject()));
+  const KvDbBlockTableRecordPtr next = KvDbBlockTableRecord::cast(newObject);
+  const bool isSameXref = !next.isNull() && next->isFromExternalReference() && next->getName().iCompare(getName()) == 0;
+  (isSameXref ? kvdbUnloadBeforeBlockIsReplaced
+              : kvdbRemoveXrefOfBlock)(static_cast<KvDbBlockTableRecord*>(getObject()));
 }
 
 // The list of references and the markers belong to the id, so the new object takes them over.
@@ -325,8 +331,13 @@ void KvDbBlockTableRecord::subSwapIdWith(const KvDbObjectId& otherId, bool swapX
   KvDbSymbolTableRecord::subSwapIdWith(otherId, swapXData, swapExtDict);
   const KvDbBlockTableRecordPtr other = KvDbBlockTableRecord::cast(otherId.openObject(KvDb::kForWrite, true));
   if (other.isNull()) return KV_FAIL();
-  kvdbUnloadBeforeBlockIsReplaced(this);
-  kvdbUnloadBeforeBlockIsReplaced(other);
+  for (KvDbBlockTableRecord* block : {this, other.get()})
+    if (!block->isKvDbObjectIdsInFlux()) kvdbRemoveXrefOfBlock(block); // its records belong to the id
+  KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database());
+  for (KvDbBlockTableRecord* block : {this, other.get()}) { // differences start from the lists before the swap
+    if (KvDbUndoFilerImpl* undo = databaseImpl->existingUndoFiler()) undo->commitDiff(block);
+    databaseImpl->keepDiffBases(block, false);
+  }
   other->assertWriteEnabled(false, true);
   if (swapExtDict && !isUndoing()) kvdbExchangeDrawOrders(this, other); // they belong to the entities
   implOf<Impl>(this)->swapReferences(implOf<Impl>(other));

@@ -127,7 +127,8 @@ void KvBlockDwgFields::writeEntities() const {
 
 // An xref has no entities of its own.
 void KvBlockDwgFields::writeXref() const {
-  if (m_type == KvDbFiler::kCopyFiler && m_impl.isXrefResolved()) m_filer.wrAddress(m_impl.m_pXrefDatabase.get());
+  if (m_type == KvDbFiler::kCopyFiler)
+    m_filer.wrAddress(m_impl.isXrefResolved() ? m_impl.m_pXrefDatabase.get() : nullptr);
   if (m_type == KvDbFiler::kCopyFiler) m_filer.wrInt16(static_cast<KvInt16>(m_impl.m_state));
   if (isOneOf({KvDbFiler::kIdFiler, KvDbFiler::kPurgeFiler}) && !m_impl.m_pXrefDatabase.isNull())
     implOf<Impl>(KvDbBlockTableRecordPtr(m_impl.m_pXrefDatabase->getModelSpaceId().safeOpenObject()))
@@ -136,7 +137,7 @@ void KvBlockDwgFields::writeXref() const {
 
 void KvBlockDwgFields::readXref() {
   if (m_type == KvDbFiler::kCopyFiler) {
-    if (m_impl.isXrefResolved()) m_impl.m_pXrefDatabase = static_cast<KvDbDatabase*>(m_filer.rdAddress());
+    m_impl.m_pXrefDatabase = static_cast<KvDbDatabase*>(m_filer.rdAddress());
   } else if (m_type == KvDbFiler::kUndoFiler) {
     m_impl.setXrefResolved(m_impl.isXrefResolved() && !m_impl.m_pXrefDatabase.isNull());
   } else {

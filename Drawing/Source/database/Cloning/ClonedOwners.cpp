@@ -7,6 +7,7 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "DbXlateFilerImpl.h"
 #include "Entities/DbEntityImpl.h"
+#include "ResBuf.h"
 #include <algorithm>
 #include <deque>
 #include <iterator>
@@ -168,6 +169,40 @@ private:
   bool m_hasDropped = false;
 };
 
+// Under such names, drawings store properties of the record itself, as "AcDb..." or "ADSK_...". All others have been
+// chosen by applications.
+bool isOfDefinition(const KvString& key) {
+  return key.left(4).iCompare(L"ACAD") == 0 || key.left(5) == L"ADSK_" ||
+         (key.getLength() > 2 && key.left(2) == L"Ac" && key[2] >= L'A' && key[2] <= L'Z');
+}
+
+// Loading an xref replaces the definition of a record. What the host drawing has attached to the record stays.
+void keepAttachments(KvDbObject* former, const KvDbObjectId& id) {
+  const KvDbObjectPtr present = id.safeOpenObject(KvDb::kForWrite);
+  bool isKept = false;
+  const KvResBufPtr kept = KvResBuf::newRb();
+  KvResBufPtr last = kept;
+  for (KvResBufPtr item = former->xData(); !item.isNull(); item = item->next()) {
+    if (item->restype() == 1001) isKept = !isOfDefinition(item->getString()) && !present->hasXData(item->getString());
+    if (isKept) last = last->setNext(KvResBufPtr(item->clone()));
+  }
+  if (!kept->next().isNull()) present->setXData(kept->next());
+
+  const KvDbDictionaryPtr entries = former->extensionDictionary().openObject(KvDb::kForWrite);
+  if (entries.isNull()) return;
+  std::vector<std::pair<KvString, KvDbObjectId>> attached;
+  for (const KvDbDictionaryIterator& entry : *entries)
+    if (!isOfDefinition(entry.name())) attached.emplace_back(entry.name(), entry.objectId());
+  if (attached.empty()) return;
+  present->createExtensionDictionary();
+  const KvDbDictionaryPtr dictionary = present->extensionDictionary().safeOpenObject(KvDb::kForWrite);
+  for (const auto& [key, entry] : attached) {
+    if (dictionary->has(key)) continue;
+    entries->remove(entry);
+    dictionary->setAt(key, entry.safeOpenObject(KvDb::kForWrite));
+  }
+}
+
 void retire(const KvDbReplaced& replaced) {
   const KvDbObjectId formerId = replaced.former->objectId();
   if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(replaced.id.openObject()); !block.isNull()) {
@@ -196,5 +231,9 @@ void kvdbTranslateClonedIds(KvDbIdMapping& idMap) {
   KvStaticRxObject<KvDbXlateFilerImpl>().translateClonedObjects(idMap);
   sheets.copyLayerOverrides();
   sheets.replaceOverallViewports();
-  for (const KvDbReplaced& each : replaced) retire(each);
+  const bool isXrefLoad = idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull();
+  for (const KvDbReplaced& each : replaced) {
+    if (isXrefLoad) keepAttachments(each.former, each.id);
+    retire(each);
+  }
 }

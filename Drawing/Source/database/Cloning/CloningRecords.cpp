@@ -201,6 +201,13 @@ static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const
   return isSame;
 }
 
+static void makeOrdinary(KvDbSymbolTableRecordImpl* impl) {
+  KvString name = impl->getName();
+  name.replace(L"|", L"$0$");
+  impl->becomeOrdinary();
+  if (impl->needsName()) impl->setKeyName(name);
+}
+
 // Adds a copy of a record that an xref of the source drawing has brought there. If the destination has the same xref,
 // the copy belongs to it, too, and its record with that name is used instead. Otherwise, the copy becomes an ordinary
 // record, "Site$0$Walls", and the function returns false.
@@ -218,10 +225,7 @@ static bool addToSameXref(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMappin
     if (isAdded && isOfXref && copy->isKindOf(KvDbLayerTableRecord::desc())) kvdbMarkLayerAsProvisional(copy);
     return true;
   }
-  KvString name = copy->getName();
-  name.replace(L"|", L"$0$");
-  impl->setDependence(KvDbObjectId());
-  if (impl->needsName()) impl->setKeyName(name);
+  makeOrdinary(impl);
   return false;
 }
 
@@ -232,14 +236,18 @@ void KvDbSymbolTableRecord::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner,
   Impl* impl = writing<Impl>(this);
   const KvDb::DuplicateRecordCloning rule = idMap.duplicateRecordCloning();
   const bool isOfXref = !idMap.insertingXrefBlockId().isNull();
-  if (isDependent() && rule != KvDb::kDrcPlainName && idMap.origDb() != idMap.destDb() &&
-      !Impl::xRefBlockId(this).isNull() && addToSameXref(idPair, table, idMap, this))
-    return;
+  if (isDependent() && rule != KvDb::kDrcPlainName && !Impl::xRefBlockId(this).isNull()) {
+    if (idMap.origDb() != idMap.destDb()) {
+      if (addToSameXref(idPair, table, idMap, this)) return;
+    } else if (rule == KvDb::kDrcMangleName) {
+      makeOrdinary(impl); // a second record beside that of the xref
+    }
+  }
   if (isOfXref && idMap.deepCloneContext() == KvDb::kDcSymTableMerge) return mergeXrefTable(idPair, table, idMap, this);
   const KvString ownName = getName(), prefix = KvDbSymUtil::getSymbolName(idMap.insertingXrefBlockId());
   if (rule == KvDb::kDrcPlainName) {
     impl->mangleName(idMap.deepCloneContext(), rule, ownName, 0, KvString());
-    if (isDependent()) Impl::setXrefBlockId(this, KvDbObjectId()); // the copy outlives the xref
+    if (isDependent()) impl->becomeOrdinary(); // the copy outlives the xref
   }
   if (rule != (isOfXref ? KvDb::kDrcXrefMangleName : KvDb::kDrcMangleName))
     return void(kvdbAddClonedRecord(idPair, table, idMap, this, rule));

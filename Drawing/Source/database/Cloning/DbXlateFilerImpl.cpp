@@ -3,7 +3,9 @@
 #include "CloneSteps.h"
 #include "DbBlockTableRecord.h"
 #include "DbIdMappingImpl.h"
+#include "DbSymUtl.h"
 #include "Entities/DbEntityImpl.h"
+#include "Styles/DimensionValues.h"
 #include <deque>
 #include <unordered_set>
 
@@ -39,6 +41,18 @@ void KvDbXlateFilerImpl::translateObjectIds(KvDbObject* object) {
   impl->setKvDbObjectIdsInFlux(false);
 }
 
+// Dimension overrides may contain the names of arrow blocks, whose copies can have other names.
+static void followNamedArrows(const KvDbObjectId& originalId, KvDbObject* copy, const KvDbIdMapping& idMap) {
+  if (!KvDbSystemInternals::getImpl(copy)->xDataBytes()) return;
+  const KvDbObjectPtr original = originalId.openObject(KvDb::kForRead, true);
+  if (original.isNull()) return;
+  for (const KvDimOverrideId& each : kvdbIdsInDimOverrides(original)) {
+    const KvDbObjectId arrow = each.isByName ? kvdbPairOf(idMap, each.id).value() : KvDbObjectId();
+    if (!arrow.isErased() && KvDbSymUtil::getSymbolName(arrow).iCompare(KvDbSymUtil::getSymbolName(each.id)) != 0)
+      kvdbReplaceInDimOverrides(copy, each, arrow);
+  }
+}
+
 void KvDbXlateFilerImpl::translateClonedObjects(KvDbIdMapping& idMap) {
   m_pIdMap = &idMap;
   std::deque<KvDbObjectPtr> translated;
@@ -49,6 +63,7 @@ void KvDbXlateFilerImpl::translateClonedObjects(KvDbIdMapping& idMap) {
     kvThrowIfFailed(copy->upgradeOpen());
     const KvDbObjectId owner = copy->ownerId();
     translateObjectIds(copy);
+    followNamedArrows(pair.key(), copy, idMap);
     // an owner that the caller has chosen must not change, even if it has been copied too
     if (pair.isPrimary() && owner.originalDatabase() == idMap.destDb()) pair.value()->setOwnerId(owner);
     translated.push_back(std::move(copy));

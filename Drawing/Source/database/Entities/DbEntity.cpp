@@ -118,15 +118,22 @@ void KvDbEntityImpl::applyCurrentSettings(const KvDbDatabase& database) {
 void KvDbEntity::setPropertiesFrom(const KvDbEntity* source, bool doSubents) {
   assertWriteEnabled(false, false);
   const Impl* from = reading<Impl>(source);
-  if (database() && from->database() && database() != from->database()) throw KvError(eDifferentDatabase);
+  const KvDbDatabase *own = database(), *theirs = from->database();
+  const bool isForeign = own && theirs && own != theirs;
+  if (isForeign && theirs->xrefBlockId().originalDatabase() != own) throw KvError(eDifferentDatabase);
   const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   impl->setPropertiesFrom(from);
+  if (isForeign) { // the source is in a loaded xref
+    for (KvDbObjectId* id : {&impl->m_layerId, &impl->m_linetypeId, &impl->m_plotStyleId, &impl->m_materialId})
+      *id = kvdbIdWithin(own, *id);
+    if (!from->colorId().isNull()) impl->linkColorToBook(from->color().getDictionaryKey());
+  }
   impl->applyToSubents(doSubents, [=](KvDbEntity* subent) { subent->setPropertiesFrom(source, false); });
 }
 
 void KvDbEntityImpl::setPropertiesFrom(const KvDbEntityImpl* source) {
-  if (source->database()) setDatabase(source->database());
+  if (!database()) setDatabase(source->database());
   copyCommonValues(*source);
   const KvString colorKey = source->rare().colorKey;
   setColorId(source->colorId());

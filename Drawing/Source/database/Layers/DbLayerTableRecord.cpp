@@ -105,6 +105,13 @@ bool KvDbLayerTableRecordImpl::acceptsLinetype(const KvDbObjectId& id) const {
       isDependentOnXref() ? nullptr : KvDbSymbolTableRecord::cast(id.openObject());
   return linetype.isNull() || !linetype->isDependent();
 }
+void KvDbLayerTableRecordImpl::becomeOrdinary() {
+  KvPlotStyleRef::becomeOrdinary();
+  // a copy from another drawing still has the linetype there, which is going to be copied, too
+  if (m_linetypeId.originalDatabase() == database() && !acceptsLinetype(m_linetypeId))
+    m_linetypeId = database()->getLinetypeContinuousId();
+}
+
 void KvDbLayerTableRecord::setLinetypeObjectId(const KvDbObjectId& id) {
   const KvDbObjectId own = kvdbCheckedReference(this, id, KvDbLinetypeTableRecord::desc());
   if (!isUndoing() && !implOf<Impl>(this)->acceptsLinetype(own)) throw KvError(eInvalidInput);

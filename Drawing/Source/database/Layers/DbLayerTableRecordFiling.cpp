@@ -109,7 +109,10 @@ KvResult KvDbLayerTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   }
   dwgInColor(this, filer);
   if (version > KvDb::vAC18) pImpl->setMaterialId(filer->rdHardPointerId());
+  const KvDbObjectId formerLinetype = pImpl->linetypeId();
   dwgInLinetype(this, filer);
+  if (filer->filerType() == KvDbFiler::kCopyFiler && isDBRO() && !pImpl->acceptsLinetype(pImpl->linetypeId()))
+    pImpl->setLinetype(formerLinetype);
   if (version > KvDb::vAC24) {
     pImpl->m_UnknownHardPointerId = filer->rdHardPointerId();
     KV_ASSERT_ONCE(pImpl->m_UnknownHardPointerId.isNull());

@@ -2,10 +2,22 @@
 // that drawing is loaded as an xref, the object can join the host drawing instead, if all ids in the object lead there.
 #pragma once
 
+#include "DbObjectId.h"
+#include <type_traits>
+
 class KvDbDatabase;
 class KvDbObject;
-class KvDbObjectId;
 
 bool kvdbCanJoin(const KvDbObject* object, const KvDbDatabase* drawing);
 // Call this when the object is going to refer to the id. Throws eDifferentDatabase if it cannot.
 void kvdbJoinDrawingOf(KvDbObject* object, const KvDbObjectId& id);
+
+// The id by which the drawing refers to an object of a loaded xref: that of its copy in the drawing, or of the record
+// that each drawing has, such as "ByLayer". Null for other records of the xref, since they cannot be saved with the
+// drawing. All other ids are returned as they are.
+KvDbObjectId kvdbIdWithin(const KvDbDatabase* drawing, KvDbObjectId id);
+// The same for a value of any type; only ids change.
+template<class T> T kvdbValueWithin(const KvDbDatabase* drawing, T value) {
+  if constexpr (std::is_base_of_v<KvDbObjectId, T>) value = kvdbIdWithin(drawing, value);
+  return value;
+}

@@ -2,10 +2,7 @@
 
 #include "Database/DbDatabaseState.h"
 #include "DbRoot/KvErrorWithId.h"
-#include "DbSymbolTableRecord.h"
 #include "JoiningDrawings.h"
-#include "Tables/DbDrawingTables.h"
-#include "Tables/StandIns.h"
 
 namespace {
 
@@ -13,15 +10,6 @@ namespace {
 bool isWithin(const KvDbDatabase* drawing, const KvDbObjectId& id) {
   const KvDbDatabase* theirs = id.originalDatabase();
   return theirs && (theirs == drawing || theirs->xrefBlockId().originalDatabase() == drawing);
-}
-
-// Records of a loaded xref that have no copy in the drawing cannot be saved with it. Returns the drawing's own
-// "ByLayer" for that of the xref, and null for any other such record.
-KvDbObjectId ownRecord(const KvDbDatabase* drawing, const KvDbObjectId& id) {
-  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
-  if (record.isNull() || id.originalDatabase() == drawing) return id;
-  return kvdbHasFixedName(record) ? kvdbStandInFor(id, drawing, [](const KvDbObjectId&) { return false; })
-                                  : KvDbObjectId();
 }
 
 } // namespace
@@ -41,13 +29,8 @@ bool kvdbRefersTo(KvDbObjectId id, const KvRxClass* cls) {
 KvResult kvdbCheckReference(const KvDbObject* user, KvDbObjectId& id, const KvRxClass* cls) {
   if (id.isNull() || kvdbKeepsReferences(user)) return eOk;
   if (const KvDbDatabase* drawing = user->database(); drawing && id.originalDatabase() != drawing) {
-    KvDbObjectId own = id;
-    own.convertToRedirectedId();
-    if (isWithin(drawing, own))
-      own = ownRecord(drawing, own);
-    else if (!kvdbCanJoin(user, own.database()))
-      return eDifferentDatabase;
-    if (own.isNull()) return eDifferentDatabase;
+    const KvDbObjectId own = kvdbIdWithin(drawing, id);
+    if (own.isNull() || (!isWithin(drawing, own) && !kvdbCanJoin(user, own.database()))) return eDifferentDatabase;
     id = own;
   }
   if (id.isErased()) return eWasErased;

@@ -66,11 +66,19 @@ KvString KvDmUtil::arrowName(KvDbObjectId block) {
   return name.left(1) == L"_" ? name.mid(1) : name;
 }
 
+// In a loaded xref, the names of blocks begin with that of the xref.
+static KvDbObjectId findBlock(const KvString& name, const KvDbDatabase* database) {
+  const KvDbObjectId id = KvDbSymUtil::getBlockId(name, database), xref = database->xrefBlockId();
+  return id.isNull() && !xref.isNull()
+             ? KvDbSymUtil::getBlockId(KvDbSymUtil::getSymbolName(xref) + L"|" + name, database)
+             : id;
+}
+
 KvDbObjectId KvDmUtil::findArrowId(const KvString& name, const KvDbDatabase* database) {
   if (!database) throw KvError(eNoDatabase);
   if (name.isEmpty() || name == L".") return KvDbObjectId();
-  const KvDbObjectId id = KvDbSymUtil::getBlockId(name, database);
-  return id.isNull() && name[0] != L'_' ? KvDbSymUtil::getBlockId(L"_" + name, database) : id;
+  const KvDbObjectId id = findBlock(name, database);
+  return id.isNull() && name[0] != L'_' ? findBlock(L"_" + name, database) : id;
 }
 
 KvDbObjectId KvDmUtil::getArrowId(const KvString& name, KvDbDatabase* database) {

@@ -5,7 +5,9 @@
 #include "DbLinetypeTable.h"
 #include "DbLinetypeTableRecordImpl.h"
 #include "DbNames.h"
+#include "DbTextStyleTableRecord.h"
 #include "Gi/KvGiLinetypeTraits.h"
+#include "Objects/ReferenceCheck.h"
 #include "Scales/DbDrawingScales.h"
 #include <cmath>
 #include <utility>
@@ -56,7 +58,6 @@ void KvDbLinetypeTableRecord::setNumDashes(int count) {
   T KvDbLinetypeTableRecord::getter(int dash) const { return dashToRead(this, dash).member; }                          \
   void KvDbLinetypeTableRecord::setter(int dash, Parameter value) { dashToWrite(this, dash).member = value; }
 KV_DASH_VALUE(double, dashLengthAt, setDashLengthAt, double, length)
-KV_DASH_VALUE(KvDbObjectId, shapeStyleAt, setShapeStyleAt, KvDbObjectId, styleId)
 KV_DASH_VALUE(KvGeVector2d, shapeOffsetAt, setShapeOffsetAt, const KvGeVector2d&, shapeOffset)
 KV_DASH_VALUE(double, shapeScaleAt, setShapeScaleAt, double, shapeScale)
 KV_DASH_VALUE(double, shapeRotationAt, setShapeRotationAt, double, shapeRotation)
@@ -67,6 +68,13 @@ KV_DASH_VALUE(double, shapeRotationAt, setShapeRotationAt, double, shapeRotation
 KV_DASH_FLAG(shapeIsUcsOrientedAt, setShapeIsUcsOrientedAt, Dash::kIsUcsOriented)
 KV_DASH_FLAG(shapeIsUprightAt, setShapeIsUprightAt, Dash::kIsUpright)
 #undef KV_DASH_FLAG
+
+KvDbObjectId KvDbLinetypeTableRecord::shapeStyleAt(int dash) const { return dashToRead(this, dash).styleId; }
+void KvDbLinetypeTableRecord::setShapeStyleAt(int dash, KvDbObjectId style) {
+  checkIndex(this, dash);
+  const KvDbObjectId own = kvdbCheckedReference(this, style, KvDbTextStyleTableRecord::desc());
+  dashToWrite(this, dash).styleId = own;
+}
 
 KvUInt16 KvDbLinetypeTableRecord::shapeNumberAt(int index) const {
   const Dash& dash = dashToRead(this, index);

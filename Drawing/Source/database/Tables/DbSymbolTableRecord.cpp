@@ -19,7 +19,9 @@ void KvDbSymbolTableRecord::setName(const KvString& name) {
   const KvString decoded = name.isEmpty() ? name : KvCharMapper::convertCIFcoding(name);
   if (implOf<Impl>(this)->verifyName(decoded, false) >= 0) throw KvError(eInvalidName);
   implOf<Impl>(this)->checkNewName(decoded);
-  writing<Impl>(this)->setName(decoded);
+  Impl* impl = writing<Impl>(this);
+  impl->setName(decoded);
+  if (impl->isDependentOnXref() && !decoded.isEmpty() && decoded.find(L'|') < 0) impl->becomeOrdinary();
 }
 
 int KvDbSymbolTableRecordImpl::verifyName(const KvString& name, bool allowLeadingAsterisk) const {
@@ -215,19 +217,30 @@ void KvDbSymbolTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   filer->wrHardPointerId(impl->isDependentOnXref() ? KvDbObjectId(impl->m_xrefBlockId) : KvDbObjectId());
 }
 
+// copyFrom keeps the name of a standard record, and of any if another record of the table has that of the source.
+bool KvDbSymbolTableRecordImpl::takesNameOfSource(const KvString& name) const {
+  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(ownerId().openObject());
+  const KvDbObjectId holder =
+      table.isNull() ? KvDbObjectId() : implOf<KvDbSymbolTableImpl>(table)->getIdByName(name, false);
+  return !kvdbHasFixedName(getObject()) && (holder.isNull() || holder == objectId());
+}
+
+// A record that comes from an xref, or copies one that does, also keeps its own name and xref.
 KvResult KvDbSymbolTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
   Impl* impl = implOf<Impl>(this);
   const KvString name = filer->rdString();
-  // copyFrom keeps the name of a standard record, and of any if another record of the table has that of the source.
   const bool isCopied = filer->filerType() == KvDbFiler::kCopyFiler && impl->isDBRO();
-  const KvDbSymbolTablePtr table = isCopied ? KvDbSymbolTable::cast(impl->ownerId().openObject()) : nullptr;
-  const KvDbObjectId holder =
-      table.isNull() ? KvDbObjectId() : implOf<KvDbSymbolTableImpl>(table)->getIdByName(name, false);
-  if (!isCopied || (!kvdbHasFixedName(this) && (holder.isNull() || holder == impl->objectId())))
-    impl->restoreBaseName(name);
+  const bool wasDependent = impl->isDependentOnXref(), wasResolved = impl->isXrefResolved();
+  const KvDbObjectId formerXref = impl->m_xrefBlockId;
   impl->dwgInFlags(filer);
   impl->m_xrefBlockId = filer->rdHardPointerId();
+  const bool isOfXref = wasDependent || impl->isDependentOnXref();
+  if (isCopied && isOfXref) {
+    impl->setDependence(formerXref);
+    impl->setXrefResolved(wasResolved);
+  }
+  if (!isCopied || (!isOfXref && impl->takesNameOfSource(name))) impl->restoreBaseName(name);
   return eOk;
 }
 

@@ -31,6 +31,7 @@ public:
   static void setXrefResolved(KvDbSymbolTableRecord* record, bool resolved);
   virtual void setXrefBlockId(const KvDbObjectId& block, KvDbSymbolTableRecord* record);
   void setDependence(const KvDbObjectId& block); // sets a loaded xref, or none if null; no undo, no notification
+  virtual void becomeOrdinary() { setDependence(KvDbObjectId()); } // for a record that does not belong to the xref
   // What happens if the host drawing has the record from an earlier load: the definition in the file of the xref
   // replaces it.
   virtual KvDb::DuplicateRecordCloning mergeRule(const KvDbIdMapping&) const { return KvDb::kDrcReplace; }
@@ -83,7 +84,8 @@ protected:
   void dropStandardsExemption(KvDb::SaveType type, KvDb::DwgVersion version); // old DXF files do not support it
 
 private:
-  bool isRestoredByUndo() const; // for a record with an owner
+  bool isRestoredByUndo() const;                      // for a record with an owner
+  bool takesNameOfSource(const KvString& name) const; // for a record in a database
   void auditListing(KvObjectAudit& audit);
   KvString shortenedName(const KvString& name) const;
   void restoreLongName();

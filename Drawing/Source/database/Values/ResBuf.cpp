@@ -272,10 +272,14 @@ KvDbObjectId KvResBuf::getObjectId(const KvDbDatabase* database) const {
 }
 
 void KvResBuf::setObjectId(const KvDbObjectId& v) {
-  if (holdsId(m_nRestype))
+  if (holdsId(m_nRestype)) {
     value<KvDbObjectId>() = v;
-  else
-    setHandle(v.getHandle());
+    return;
+  }
+  // A block of a loaded xref is listed in the host drawing, where its handle is that of another object.
+  if (!v.isNull() && !v->ownerId().isNull() && v->ownerId().originalDatabase() != v.originalDatabase())
+    throw KvError(eDifferentDatabase);
+  setHandle(v.getHandle());
 }
 
 // --- shared objects

@@ -33,6 +33,12 @@ void kvdbDwgOutResBufChain(KvDbDwgFiler* filer, const KvResBuf* buffer) {
   }
 }
 
+// The id may be that of any drawing, as while an object is being copied.
+static void setRead(KvResBuf* buffer, const KvDbObjectId& id) {
+  const bool holdsHandle = buffer->restype() >= 0 && buffer->restype() != KvResBuf::kRtEntName;
+  holdsHandle ? buffer->setHandle(id.getHandle()) : buffer->setObjectId(id);
+}
+
 KvResBufPtr kvdbDwgInResBufChain(KvDbDwgFiler* filer) {
   const int code = filer->rdInt16();
   KvResBufPtr buffer = KvResBuf::newRb(code);
@@ -54,10 +60,10 @@ KvResBufPtr kvdbDwgInResBufChain(KvDbDwgFiler* filer) {
   case KvDxfCode::BinaryChunk: buffer->setBinaryChunk(kvdbDwgInBytes(filer)); break;
   case KvDxfCode::ObjectId: buffer->setHandle(filer->rdDbHandle()); break;
   case KvDxfCode::Handle:
-  case KvDxfCode::SoftPointerId: buffer->setObjectId(filer->rdSoftPointerId()); break;
-  case KvDxfCode::HardPointerId: buffer->setObjectId(filer->rdHardPointerId()); break;
-  case KvDxfCode::SoftOwnershipId: buffer->setObjectId(filer->rdSoftOwnershipId()); break;
-  case KvDxfCode::HardOwnershipId: buffer->setObjectId(filer->rdHardOwnershipId()); break;
+  case KvDxfCode::SoftPointerId: setRead(buffer, filer->rdSoftPointerId()); break;
+  case KvDxfCode::HardPointerId: setRead(buffer, filer->rdHardPointerId()); break;
+  case KvDxfCode::SoftOwnershipId: setRead(buffer, filer->rdSoftOwnershipId()); break;
+  case KvDxfCode::HardOwnershipId: setRead(buffer, filer->rdHardOwnershipId()); break;
   case KvDxfCode::Unknown:
     if (code == KvResBuf::kRtColor) {
       KvCmColor color;

@@ -1,3 +1,4 @@
+#include "Objects/JoiningDrawings.h"
 #include "SysVarValidator.h"
 #include "VariableChange.h"
 #include <cfloat>
@@ -10,6 +11,7 @@
                                          &KvDbDatabaseReactor::headerSysVar_dim##N##_Changed};                         \
     if (!isUndoing()) KvSysVarValidator<T>(this, variable.name, value).Check;                                          \
     T& stored = KvDbDrawingSettings::of(this).m_dim##N;                                                                \
-    if (!(stored == value)) kvdbChangeDimensionVariable(*this, variable, stored, std::move(value));                    \
+    if (!(stored == value))                                                                                            \
+      kvdbChangeDimensionVariable(*this, variable, stored, kvdbValueWithin(this, std::move(value)));                   \
   }
 #include "Variables/DimensionVariables.def"

@@ -1,6 +1,7 @@
 #include "DbMLeaderStyle.h"
 #include "DbTextStyleTableRecord.h"
 #include "KvAssert.h"
+#include "Objects/JoiningDrawings.h"
 #include "SysVarValidator.h"
 #include "VariableChange.h"
 #include <cfloat>
@@ -21,7 +22,8 @@ namespace {
       Mode, void KvDbDatabase::set##N(T value) {                                                                       \
         if (!isUndoing()) KvSysVarValidator<T>(this, kVariable_##N.name, value).Check;                                 \
         T& stored = KvDbDrawingSettings::of(this).m_##N;                                                               \
-        if (!(stored == value)) kvdbChangeHeaderVariable(*this, kVariable_##N, stored, std::move(value));              \
+        if (!(stored == value))                                                                                        \
+          kvdbChangeHeaderVariable(*this, kVariable_##N, stored, kvdbValueWithin(this, std::move(value)));             \
       })
 #include "Variables/HeaderVariables.def"
 
@@ -43,6 +45,7 @@ void KvDbDatabase::setTEXTSTYLE(KvDbObjectId value) {
   if (!isUndoing()) KvSysVarValidator<KvDbObjectId>(this, kVariable_TEXTSTYLE.name, value).validateTextStyle(false);
   if (stored == value) return;
   if (isUndoing()) return kvdbChangeHeaderVariable(*this, kVariable_TEXTSTYLE, stored, value);
+  value = kvdbIdWithin(this, value);
   const KvDbDatabasePtr kept(this);
   const double size = KvDbTextStyleTableRecordPtr(value.safeOpenObject())->priorSize();
   kvdbChangeHeaderVariable(*this, kVariable_TEXTSTYLE, stored, value);

@@ -39,7 +39,7 @@ void kvdbWithOwnXrefSymbols(KvDbDatabase* source, KvDbDatabase* destination, con
 
 // --- replacing removed records in the objects and variables of the host drawing. They get the successor in the mapping
 // if there is one. Otherwise they get the record of the host drawing with the same name, its standard record of that
-// class, or null. Objects that have not been read from their file yet are not loaded.
+// class, or null. For records, the rest of a partially opened drawing is read first.
 
 // The loaded drawing must have been unlinked.
 void kvdbRepointUsersOfDrawing(KvDbDatabase* host, const KvDbDatabase* reference, KvDbIdMapping* successors);
@@ -62,11 +62,11 @@ void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& 
 // false for a copy of the block, which only shares the drawing
 bool kvdbHasOwnXrefDatabase(const KvDbBlockTableRecord* block);
 bool kvdbIsShapeFileStyle(const KvDbObject* record);
-// Call this before a block loses its id or is deleted, except by undo. Unloads its drawing if it has one, and throws
-// the same errors as KvDbXRefMan::unload.
+// Call this before another xref replaces the block, whose records stay, except in undo. Unloads its drawing if it has
+// one, and throws the same errors as KvDbXRefMan::unload.
 void kvdbUnloadBeforeBlockIsReplaced(KvDbBlockTableRecord* block);
-// Call this before the block of an xref is erased or becomes an ordinary one. The same, and also erases the records of
-// the xref. Does nothing for other blocks.
+// Call this before the block of an xref is erased, loses its id, or becomes an ordinary one. The same, and also erases
+// the records of the xref. Does nothing for other blocks.
 void kvdbRemoveXrefOfBlock(KvDbBlockTableRecord* block);
 KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host); // not erased, in the order of the table
 // The tables whose records may depend on xrefs. Each precedes the tables to which its records refer.

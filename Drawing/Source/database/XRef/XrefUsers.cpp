@@ -10,6 +10,7 @@
 #include "Filers/IdFiler.h"
 #include "Styles/DimensionValues.h"
 #include "Tables/StandIns.h"
+#include "XData/XDataBase.h"
 #include "XrefSteps.h"
 #include <type_traits>
 #include <unordered_map>
@@ -31,9 +32,13 @@ struct RemovedXrefObjects {
   bool isOfReference(const KvDbObjectId& id) const { return !id.isNull() && id.originalDatabase() == reference; }
   bool leaves(const KvDbObjectId& id) const { return isOfReference(id) || records.contains(id); }
 
-  KvDbObjectId successorOf(const KvDbObjectId& id) const {
+  KvDbObjectId mappedTo(const KvDbObjectId& id) const { // null if no mapping contains a successor
     const KvDbObjectId mapped = successors ? kvdbPairOf(*successors, id).value() : KvDbObjectId();
-    if (!mapped.isErased()) return mapped;
+    return mapped.isErased() ? KvDbObjectId() : mapped;
+  }
+  KvDbObjectId successorOf(const KvDbObjectId& id) const {
+    const KvDbObjectId mapped = mappedTo(id);
+    if (!mapped.isNull()) return mapped;
     return kvdbStandInFor(id, host, [this](const KvDbObjectId& record) { return leaves(record); });
   }
 };
@@ -70,7 +75,8 @@ public:
 protected:
   explicit XrefUserScan(KvDbDatabase* host) : m_pHost(host) {}
 
-  void scan() {
+  void scan(bool readsAll) { // of a partially opened drawing; what is not read cannot refer to another drawing
+    if (readsAll) m_pHost->closeInput();
     bool& areMarksValid = KvDbDrawingXrefs::of(m_pHost).areUserMarksValid;
     for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(m_pHost)->handleTree()); !it.done(); it.next()) {
       const KvDbObjectId id = it.getCurrentObjectId();
@@ -79,9 +85,11 @@ protected:
     areMarksValid = true;
   }
 
-  // Called for each reference to another drawing, and for each hard pointer to a dependent record of the host drawing.
-  virtual void visit(const KvDbObjectId& user, const KvDbObjectId& id) = 0;
-  virtual bool isOfXref(const KvDbObjectId& id) { // for records of the host drawing
+  // Called for each reference to another drawing, and for each pointer to a dependent record of the host drawing. Only
+  // hard pointers are needs.
+  virtual void visit(const KvDbObjectId& user, const KvDbObjectId& id, bool isNeed) = 0;
+  virtual bool isOfXref(const KvDbObjectId& id) { // for objects of the host drawing
+    if (!id.objectClass()->isDerivedFrom(KvDbSymbolTableRecord::desc())) return false;
     const auto [known, isNew] = m_dependence.try_emplace(id, false);
     if (const auto record = KvDbSymbolTableRecord::cast(isNew ? id.openObject() : nullptr); !record.isNull())
       known->second = record->isDependent();
@@ -114,9 +122,10 @@ private:
 
   void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override { wrId(kind, id); }
   void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
-    if (id.isNull() || (id.originalDatabase() == m_pHost && (kind != KvDb::kHardPointerRef || !isOfXref(id)))) return;
+    const bool isNeed = kind == KvDb::kHardPointerRef, isPointer = isNeed || kind == KvDb::kSoftPointerRef;
+    if (id.isNull() || (id.originalDatabase() == m_pHost && !(isPointer && isOfXref(id)))) return;
     m_refersToXref = true;
-    visit(m_user, id);
+    visit(m_user, id, isNeed);
   }
 
   KvDbDatabase* const m_pHost;
@@ -129,15 +138,16 @@ class XrefUserFinder : public XrefUserScan {
 public:
   explicit XrefUserFinder(const RemovedXrefObjects& departure) : XrefUserScan(departure.host), m_departure(departure) {}
   KvDbObjectIdArray findUsers() {
-    scan();
+    scan(!m_departure.records.empty());
     return std::move(m_users);
   }
 
 private:
   bool isOfXref(const KvDbObjectId& id) override { return m_departure.leaves(id) || XrefUserScan::isOfXref(id); }
-  void visit(const KvDbObjectId& user, const KvDbObjectId& id) override {
-    const bool isFound = m_departure.isOfReference(id) ||
-                         (m_departure.records.contains(id) && !user.isErased() && !m_departure.leaves(user));
+  void visit(const KvDbObjectId& user, const KvDbObjectId& id, bool isNeed) override {
+    const bool isFound =
+        m_departure.isOfReference(id) || (m_departure.records.contains(id) && !user.isErased() &&
+                                          !m_departure.leaves(user) && (isNeed || !m_departure.mappedTo(id).isNull()));
     if (isFound && (m_users.isEmpty() || m_users.last() != user)) m_users.append(user);
   }
 
@@ -150,7 +160,7 @@ private:
 class NeededDependentRecords : public XrefUserScan {
 public:
   explicit NeededDependentRecords(KvDbDatabase* host) : XrefUserScan(host) {
-    scan();
+    scan(true);
     m_isHeader = true;
     host->dwgOutFields(this);
     while (!m_waiting.empty()) {
@@ -166,7 +176,8 @@ private:
     if (m_needed.insert(id).second) m_waiting.push_back(id);
   }
 
-  void visit(const KvDbObjectId& user, const KvDbObjectId& given) override {
+  void visit(const KvDbObjectId& user, const KvDbObjectId& given, bool isNeed) override {
+    if (!isNeed && given.originalDatabase() == database()) return;
     KvDbObjectId id = given;
     id.convertToRedirectedId();
     if (id.originalDatabase() != database()) return;
@@ -204,21 +215,46 @@ public:
     const KvDbEntityPtr entity =
         id.objectClass()->isDerivedFrom(KvDbEntity::desc()) ? KvDbEntityImpl::openDespiteLock(id, true) : nullptr;
     const KvDbObjectPtr object = entity.isNull() ? id.safeOpenObject(KvDb::kForWrite, true) : KvDbObjectPtr(entity);
+    m_owner = object->ownerId();
     translateObjectIds(object);
+    repointXData(object);
     for (const KvDimOverrideId& each : kvdbIdsInDimOverrides(object))
       if (m_departure.leaves(each.id)) kvdbReplaceInDimOverrides(object, each, m_departure.successorOf(each.id));
     if (!entity.isNull()) entity->recordGraphicsModified(true);
   }
 
 private:
+  // A soft pointer to a removed record is only replaced by what the record has become.
   KvDbObjectId rdId(KvDb::ReferenceType kind) override {
     const KvDbObjectId id = KvDbMemoryCopyFiler::rdId(kind);
-    const bool isNeed = kind == KvDb::kHardPointerRef; // otherwise it may be the owner
-    return (isNeed ? m_departure.leaves(id) : m_departure.isOfReference(id)) ? m_departure.successorOf(id) : id;
+    if (m_departure.isOfReference(id) || (kind == KvDb::kHardPointerRef && m_departure.leaves(id)))
+      return m_departure.successorOf(id);
+    const bool follows = kind == KvDb::kSoftPointerRef && id != m_owner && m_departure.leaves(id);
+    const KvDbObjectId mapped = follows ? m_departure.mappedTo(id) : KvDbObjectId();
+    return mapped.isNull() ? id : mapped;
+  }
+
+  void repointXData(KvDbObject* object) const {
+    KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+    if (impl->xDataBytes()) object->assertWriteEnabled(true, true);
+    KvDbXData::Item item;
+    for (KvUInt32 pos = 0; impl->xDataBytes() && impl->xDataBytes()->nextItem(pos, item);) {
+      KvXDataIteratorImpl entries = impl->xDataBytes()->rawEntries(item);
+      for (KvXDataIteratorImpl::Entry entry; entries.look(entry); entries.next(entry)) {
+        if (entry.type < KvDxfCode::LayerName || entry.type > KvDxfCode::HardOwnershipId) continue;
+        const KvDbObjectId id = m_departure.host->getKvDbObjectId(entries.getHandle());
+        const KvDbObjectId mapped = m_departure.leaves(id) ? m_departure.mappedTo(id) : KvDbObjectId();
+        if (mapped.isNull()) continue;
+        entries.setHandle(entry.restype, mapped.getHandle());
+        impl->setModifiedXData(true);
+        impl->setModified(true);
+      }
+    }
   }
 
   const RemovedXrefObjects& m_departure;
   const KvDbIdMappingPtr m_pNoPairs;
+  KvDbObjectId m_owner; // of the object that is being read
 };
 
 void repointUsers(const RemovedXrefObjects& departure) {
