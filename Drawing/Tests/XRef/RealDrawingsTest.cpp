@@ -11,7 +11,9 @@
 #include "DbTextStyleTableRecord.h"
 #include "DbXrecord.h"
 #include "ResBuf.h"
+#include "SameDrawings.h"
 #include "XRefMan.h"
+#include <set>
 
 namespace {
 
@@ -55,6 +57,25 @@ std::string used(const KvDbDatabase* plan) {
   return names;
 }
 
+// What has changed in the objects of the plan. Loading an xref again creates new objects with other handles, but not
+// for the records that the plan can use. DXF files contain no names of shape files.
+std::string changes(const DrawingImage& before, const KvDbDatabase* plan) {
+  const std::vector<DrawingImage::Difference> all = before.differencesTo(DrawingImage(plan));
+  std::set<std::string> replaced;
+  for (const DrawingImage::Difference& each : all)
+    if (each.value.empty() &&
+        (each.name.starts_with("AcDbBlock") || each.name.find("TableRecord") == std::string::npos))
+      replaced.insert(each.name.substr(each.name.find('(')));
+  std::string text;
+  for (const auto& [name, value, first, second] : all) {
+    const bool isNew = value.empty() ? replaced.contains(name.substr(name.find('(')))
+                                     : replaced.contains(first) && replaced.contains(second);
+    if (name[0] != '$' && !name.starts_with("AcDbBlockTable(") && !isNew && first != "\"SHAPE|REF\"")
+      text += name + " " + value + ": " + first + " | " + second + "\n";
+  }
+  return text;
+}
+
 } // namespace
 
 TEST_F(RealDrawings, giveTheHostRecordsThatStay) {
@@ -71,6 +92,7 @@ TEST_F(RealDrawings, giveTheHostRecordsThatStay) {
     ASSERT_EQ(KvDbXRefMan::load(site), eOk);
     useEverything(plan);
     const std::string before = used(plan);
+    const DrawingImage whole(plan);
     for (const bool retains : {true, false})
       for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
         plan->setVISRETAIN(retains);
@@ -78,6 +100,12 @@ TEST_F(RealDrawings, giveTheHostRecordsThatStay) {
         EXPECT_EQ(used(read), before) << type << retains;
         EXPECT_EQ(KvDbXRefMan::load(read, L"Site"), eOk);
         EXPECT_EQ(used(read), before) << type << retains << " and loaded";
+        EXPECT_EQ(changes(whole, read), "") << type << retains;
+        KvDbXRefMan::unload({KvDbSymUtil::getBlockId(L"Site", read)});
+        EXPECT_EQ(used(read), before) << type << retains << " and unloaded";
+        EXPECT_EQ(KvDbXRefMan::load(read, L"Site"), eOk);
+        EXPECT_EQ(used(read), before) << type << retains << " and loaded again";
+        EXPECT_EQ(changes(whole, read), "") << type << retains;
         KvDbAuditInfo audit;
         read->auditDatabase(&audit);
         for (const KvAuditInfo::Report& each : audit.reports())
