@@ -4,6 +4,8 @@
 #include "Cloning/CloneSteps.h"
 #include "DbBlockReference.h"
 #include "DbDrawingXrefs.h"
+#include "DbLayerTableRecord.h"
+#include "DbLinetypeTableRecord.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
@@ -82,7 +84,8 @@ public:
 
   void bindAll() {
     m_pReference->restoreForwardingXrefSymbols();
-    KvXRefLayerPropertyOverride::removeXRefLayerOverrides(m_pReference.get());
+    for (const KvDbObjectId& id : kvdbDependentRecords(m_pHost->getLayerTableId(), m_pBlock->objectId()))
+      KvXRefLayerPropertyOverride::removeXRefLayerOverrides(id);
     begin(kUndoXrefTables);
     kvdbEraseXrefLayerStates(m_pHost, m_pBlock->objectId());
     kvdbNotifyReactors(bindItem(kBindClones, m_pBlock->objectId()));
@@ -175,12 +178,37 @@ private:
     writing<Impl>(m_pBlock)->setFlag(Impl::kFromXref | Impl::kFromOverlay, false);
   }
 
+  static void makeIndependent(KvDbSymbolTableRecord* record) {
+    KvDbSymbolTableRecordImpl::setXrefBlockId(record, KvDbObjectId());
+    KvDbSymbolTableRecordImpl::setXrefResolved(record, false);
+  }
+
+  // The host drawing may have given a linetype of another xref to the layer, which layers of its own cannot have.
+  void giveOwnLinetype(KvDbLayerTableRecord* layer) const {
+    const KvDbLinetypeTableRecordPtr linetype = KvDbLinetypeTableRecord::cast(layer->linetypeObjectId().openObject());
+    if (linetype.isNull() || !linetype->isDependent() ||
+        KvDbSymbolTableRecordImpl::xRefBlockId(linetype) == m_pBlock->objectId())
+      return;
+    KvString name = linetype->getName();
+    name.replace(L"|", L"$0$");
+    const KvDbSymbolTablePtr table = m_pHost->getLinetypeTableId().safeOpenObject(KvDb::kForWrite);
+    if (!table->has(name)) {
+      const KvDbLinetypeTableRecordPtr copy = KvDbLinetypeTableRecord::createObject();
+      copy->setName(name);
+      table->add(copy);
+      copy->copyFrom(linetype); // not the name, which the other record has
+      makeIndependent(copy);
+    }
+    layer->setLinetypeObjectId(table->getAt(name));
+  }
+
   // Renames "Site|Walls" to "Site$0$Walls", or to "Walls", and "Site|*Lights" to "*Site$0$Lights". Returns the record
   // that already has the name "Walls", or null.
   KvDbObjectId bindXrefRecord(const KvDbObjectId& id) {
     const KvDbSymbolTableRecordPtr record = id.safeOpenObject(KvDb::kForWrite);
-    KvDbSymbolTableRecordImpl::setXrefBlockId(record, KvDbObjectId());
-    KvDbSymbolTableRecordImpl::setXrefResolved(record, false);
+    makeIndependent(record);
+    if (const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(record); !layer.isNull())
+      giveOwnLinetype(layer);
     KvDbSymbolTableRecordImpl* impl = writing<KvDbSymbolTableRecordImpl>(record);
     const KvString merged = record->getName();
     KvString own = !impl->needsName()         ? KvString()
