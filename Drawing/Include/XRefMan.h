@@ -10,6 +10,9 @@
 // have in the host drawing. Extended data and entries of extension dictionaries that applications have attached to
 // the copies are kept. To reload an xref, unload it and load it again.
 //
+// The records of a nested xref are shared by all loaded drawings that contain it. While it is not loaded, or if it is
+// an overlay, these drawings use their own records of it, to which the host drawing cannot refer.
+//
 // Objects and system variables of the host drawing may refer to these copies as to records of its own. Only layers of
 // the host drawing cannot have a linetype of an xref. Copies that an application makes of them within the host drawing
 // belong to that drawing. When such a record is removed, its users refer to its bound copy if there is one, and

@@ -5,6 +5,7 @@
 #include "DbDimStyleTable.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbText.h"
+#include "DbUndoFiler.h"
 #include "FromEnvironment.h"
 #include "TestXrefs.h"
 #include <map>
@@ -24,9 +25,15 @@ protected:
 
   // --- the files
 
-  static KvDbTextPtr addText(const KvDbObjectId& blockId, const KvDbObjectId& layerId) {
+  KvDbTextPtr newText(const KvDbObjectId& blockId) {
     const KvDbTextPtr text = KvDbText::createObject();
     openAs<KvDbBlockTableRecord>(blockId)->appendKvDbEntity(text);
+    text->setTextString(KvString().format(L"%d", ++numTexts)); // tells them apart
+    return text;
+  }
+
+  KvDbTextPtr addText(const KvDbObjectId& blockId, const KvDbObjectId& layerId) {
+    const KvDbTextPtr text = newText(blockId);
     EXPECT_EQ(text->setLayer(layerId), eOk);
     return text;
   }
@@ -81,7 +88,7 @@ protected:
     for (const KvDbEntityPtr entity : block->entities()) {
       const KvDbTextPtr text = KvDbText::cast(entity);
       if (text.isNull()) continue;
-      const std::string place = prefix + std::to_string(KvUInt64(entity->objectId().getNonForwardedHandle()));
+      const std::string place = prefix + text->textString().toUtf8();
       uses[place + " layer"] = nameOf(text->layerId());
       uses[place + " linetype"] = nameOf(text->linetypeId());
       uses[place + " style"] = nameOf(text->textStyle());
@@ -180,8 +187,7 @@ protected:
     const KvDbBlockTableRecordPtr opened = block(name);
     for (const KvDbEntityPtr entity : opened->entities()) {
       if (chance()) continue;
-      const KvDbTextPtr text = KvDbText::createObject();
-      openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(text);
+      const KvDbTextPtr text = newText(database->getModelSpaceId());
       const bool isCopied = entity->layerId().database() == database.get();
       EXPECT_EQ(text->setLayer(entity->layerId()), isCopied ? eOk : eDifferentDatabase);
       if (!linetype.isNull()) kvThrowIfFailed(text->setLinetype(linetype));
@@ -268,27 +274,28 @@ protected:
     }
   }
 
-  void saveAndRead() {
+  void copyWhole() {
     const KvDbWriteOptions formats[] = {{}, {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDxf}};
-    const size_t format = below(std::size(formats));
-    log += " file" + std::to_string(format);
-    database = throughFile(database, formats[format]);
+    const size_t format = below(std::size(formats) + 1);
+    log += " copy" + std::to_string(format);
+    database = format == std::size(formats) ? database->wblock() : throughFile(database, formats[format]);
     database->setFilename(pathOf("plan"));
   }
 
   void run(unsigned seed) {
     random.seed(seed);
+    kvdbSetDiffUndoEnabled(seed % 3 == 0);
     log.clear();
     database = services.createDatabase();
     database->setFilename(pathOf("plan"));
     for (size_t i = 0; i < std::size(kFiles); ++i) writeFile(i);
-    add<KvDbDimStyleTableRecord>(database->getDimStyleTableId(), L"Own");
+    database->setDIMSTYLE(addRecord<KvDbDimStyleTableRecord>(database->getDimStyleTableId(), L"Own"));
     database->setVISRETAIN(chance());
     std::vector<State> states{state()};
     for (int i = 0; i < 30 && !HasFailure(); ++i) {
       const size_t what = below(8);
       if (what == 0) {
-        saveAndRead();
+        copyWhole();
         const State read = state();
         expectNamesKept(states.back(), read);
         states = {read};
@@ -312,6 +319,7 @@ protected:
   std::mt19937 random;
   std::string log;
   KvInt16 numWritten = 0;
+  int numTexts = 0;
   bool hasBoundRecords = false;
   bool hasUsed = false; // whether the last change has given objects of the host drawing other records
 };
@@ -323,6 +331,7 @@ TEST_F(RandomNesting, keepsWhatTheHostDrawingUses) {
     EXPECT_NO_THROW(run(seed));
     EXPECT_FALSE(HasFailure()) << "seed " << seed << log;
   }
+  kvdbSetDiffUndoEnabled(false);
 }
 
 } // namespace
