@@ -17,13 +17,13 @@ protected:
     EXPECT_EQ(line->setLayer(L"Site|Walls"), eOk);
     return middle;
   }
-  // The layer of the line in a block that shows such a drawing.
-  KvDbObjectId layerIdIn(const std::string& name) const {
+  // The line in a block that shows such a drawing.
+  KvDbEntityPtr lineIn(const std::string& name) const {
     for (const KvDbEntityPtr entity : block(name)->entities())
-      if (entity->isA() == KvDbLine::desc()) return entity->layerId();
-    return {};
+      if (entity->isA() == KvDbLine::desc()) return entity;
+    return nullptr;
   }
-  std::string layerIn(const std::string& name) const { return describe(layerIdIn(name)); }
+  std::string layerIn(const std::string& name) const { return describe(lineIn(name)->layerId()); }
   static std::string describe(const KvDbObjectId& layerId) {
     const KvDbLayerTableRecordPtr layer = layerId.openObject();
     return layer.isNull() ? "none" : layer->getName().toUtf8() + std::to_string(layer->colorIndex());
@@ -106,12 +106,13 @@ TEST_F(NestedRecords, thatAreNotInTheHostDrawingAreRefused) {
   write("Site", newSite());
   write("Middle", newMiddle(true));
   attachAndLoad("Middle");
-  const KvDbObjectId walls = layerIdIn("Middle");
+  const KvDbObjectId walls = lineIn("Middle")->layerId();
   EXPECT_EQ(describe(walls), "Site|Walls1");
   const KvDbLinePtr line = KvDbLine::createObject();
   openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
   EXPECT_EQ(line->setLayer(walls), eDifferentDatabase);
   EXPECT_EQ(line->setLinetype(openAs<KvDbLayerTableRecord>(walls)->linetypeObjectId()), eDifferentDatabase);
+  EXPECT_EQ(errorCodeOf([&] { line->setPropertiesFrom(lineIn("Middle")); }), eDifferentDatabase);
   const KvDbLinePtr added = KvDbLine::createObject();
   EXPECT_EQ(added->setLayer(walls), eOk); // it could be added to the middle drawing
   EXPECT_EQ(errorCodeOf([&] { openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(added); }),

@@ -3,6 +3,7 @@
 // nothing, files contain the same, and undo restores everything. KV_NESTING_ROUNDS sets the number of rounds, and
 // KV_NESTING_FIRST the first seed.
 #include "DbDimStyleTable.h"
+#include "DbIdMapping.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbText.h"
 #include "DbUndoFiler.h"
@@ -147,17 +148,13 @@ protected:
         continue;
       }
       const std::string xref = name.substr(0, bar), own = name.substr(bar + 1);
-      if (isXref(xref) && !hasBoundRecords) {
-        const bool isInEachVersion = own != "Extra" && own.find('$') == std::string::npos; // not those of overlays
-        EXPECT_TRUE(present == name || (!isInEachVersion && isStandIn(present)))
-            << place << ": " << name << " > " << present;
-      } else if (block(xref).isNull()) {
-        EXPECT_TRUE(isStandIn(present)) << place << ": " << name << " > " << present;
-      } else {
-        if (hasBoundRecords && present == name) continue;
-        const bool isNumbered = present.starts_with(xref + "$") && present.ends_with("$" + own);
-        EXPECT_TRUE(isNumbered || present == own) << place << ": " << name << " > " << present;
-      }
+      const bool isNumbered = present.starts_with(xref + "$") && present.ends_with("$" + own);
+      const bool isInEachVersion = own != "Extra" && own.find('$') == std::string::npos; // not those of overlays
+      const bool isRight = isXref(xref) ? present == name || (isNumbered && boundAlone.contains(xref)) ||
+                                              (!isInEachVersion && isStandIn(present))
+                           : block(xref).isNull() ? isStandIn(present)
+                                                  : isNumbered || present == own;
+      EXPECT_TRUE(isRight) << place << ": " << name << " > " << present;
     }
   }
 
@@ -235,6 +232,7 @@ protected:
   }
 
   void bindSomeRecords(const std::string& name) {
+    boundAlone.insert(name);
     KvDbObjectIdArray ids;
     for (const KvDbObjectId& table : {database->getLayerTableId(), database->getLinetypeTableId()})
       for (const std::string& each : namesIn(table))
@@ -242,16 +240,23 @@ protected:
     EXPECT_EQ(KvDbXRefManExt::bindRecords(ids, database), eOk);
   }
 
+  void copyEntities(const KvDbBlockTableRecordPtr& opened) {
+    KvDbObjectIdArray ids;
+    for (const KvDbEntityPtr entity : opened->entities())
+      if (chance()) ids.append(entity->objectId());
+    const KvDbIdMappingPtr pairs = KvDbIdMapping::createObject();
+    if (!ids.isEmpty()) database->wblockCloneObjects(ids, database->getModelSpaceId(), *pairs, KvDb::kDrcIgnore);
+  }
+
   void change(const std::string& name) {
-    const size_t what = below(16);
+    const size_t what = below(19);
     log += " " + name + std::to_string(what);
-    hasUsed = hasBoundRecords = false;
+    hasUsed = false;
     const KvDbBlockTableRecordPtr opened = block(name);
     if (opened.isNull()) return load(attach(database, name).safeOpenObject(KvDb::kForWrite));
     if (!opened->isFromExternalReference()) return;
     if (!opened->xrefDatabase()) return load(opened);
     hasUsed = what < 4;
-    hasBoundRecords = what == 4;
     switch (what) {
     case 0:
     case 1:
@@ -270,6 +275,8 @@ protected:
       (void)state();
       opened->setName(wide(name));
       break;
+    case 13: copyEntities(opened); break;
+    case 14: database->insert(L"Part", services.readFile(pathOf(name))); break;
     default: KvDbXRefMan::unload(opened); load(opened);
     }
   }
@@ -286,6 +293,7 @@ protected:
     random.seed(seed);
     kvdbSetDiffUndoEnabled(seed % 3 == 0);
     log.clear();
+    boundAlone.clear();
     database = services.createDatabase();
     database->setFilename(pathOf("plan"));
     for (size_t i = 0; i < std::size(kFiles); ++i) writeFile(i);
@@ -320,7 +328,7 @@ protected:
   std::string log;
   KvInt16 numWritten = 0;
   int numTexts = 0;
-  bool hasBoundRecords = false;
+  Names boundAlone;     // the xrefs of which single records have been bound
   bool hasUsed = false; // whether the last change has given objects of the host drawing other records
 };
 

@@ -8,6 +8,7 @@
 #include "DbHostAppServices.h"
 #include "Database/DbMutexPool.h"
 #include "DbSymUtl.h"
+#include "DbSymbolTable.h"
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
 #include "Host/HostReports.h"
@@ -48,12 +49,29 @@ void kvdbSetXrefDatabase(KvDbBlockTableRecord* block, KvDbDatabase* reference) {
 
 namespace {
 
-// Erases the records that the file of the xref does not contain any more.
-void eraseStaleXrefDependents(KvDbDatabase* host, const KvDbObjectId& block) {
+// Maps records of the host drawing to those that have been bound alone. Copying from other drawings may have brought
+// them again.
+KvDbIdMappingPtr boundSuccessors(const KvDbBlockTableRecord* block) {
+  KvDbDatabase* const host = block->database();
+  const KvDbIdMappingPtr successors = KvDbIdMappingImpl::createObject(host, host, KvDb::kDcSymTableMerge);
+  for (const KvXrefLink::Bound& bound : KvDbDrawingXrefs::of(block->xrefDatabase()).link().bound) {
+    KvDbObjectPtr own;
+    const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(bound.hostId->ownerId().openObject());
+    if (table.isNull() || bound.id.openOwnObject(own) != eOk || !own->isKindOf(KvDbSymbolTableRecord::desc())) continue;
+    const KvString name = block->getName() + L"|" + KvDbSymbolTableRecordPtr(own)->getName();
+    kvdbAssignCounterpart(*successors, table->getAt(name), bound.hostId);
+  }
+  return successors;
+}
+
+// Erases the records that the file of the xref does not contain any more, or that have been bound.
+void eraseStaleXrefDependents(const KvDbBlockTableRecord* block) {
+  KvDbDatabase* const host = block->database();
   KvDbObjectIdArray stale;
-  for (const KvDbObjectId& id : kvdbDependentRecords(host, block))
+  for (const KvDbObjectId& id : kvdbDependentRecords(host, block->objectId()))
     if (!KvDbSymbolTableRecordPtr(id.safeOpenObject())->isResolved()) stale.append(id);
-  kvdbEraseXrefDependentRecords(host, kvdbRecordsUnneededByXrefs(host, stale));
+  stale = kvdbRecordsUnneededByXrefs(host, stale);
+  if (!stale.isEmpty()) kvdbEraseXrefDependentRecords(host, stale, boundSuccessors(block));
 }
 
 // --- loading one xref
@@ -152,7 +170,7 @@ private:
     kvdbMergeXref(idMap, block, kvdbAnnounceAndTranslate);
     kvdbSetXrefDatabase(block, idMap.origDb());
     kvdbForwardNestedRecords(m_pHost, block->objectId());
-    eraseStaleXrefDependents(m_pHost, block->objectId());
+    eraseStaleXrefDependents(block);
     refreshXrefLayerProperties(idMap.origDb(), m_pHost);
   }
 

@@ -165,8 +165,8 @@ private:
     const KvDbSymbolTablePtr blocks = m_pReference->getBlockTableId().safeOpenObject();
     for (const KvDbObjectId& id : kvdbDependentRecords(m_pHost->getBlockTableId(), m_block)) {
       const KvString name = KvDbSymUtil::getSymbolName(id);
-      if (const KvDbObjectId own = blocks->getAt(name.mid(name.find(L'|') + 1)); !own.isNull())
-        kvdbWblockCloneDependency(own, m_idMap);
+      const KvDbObjectId own = isStarName(name) ? KvDbObjectId() : blocks->getAt(name.mid(name.find(L'|') + 1));
+      if (!own.isNull()) kvdbWblockCloneDependency(own, m_idMap);
     }
   }
 

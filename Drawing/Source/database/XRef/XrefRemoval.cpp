@@ -85,7 +85,7 @@ std::unordered_set<KvDbStub*> stylesOfLinetypes(const KvDbDatabase* host, const 
 
 } // namespace
 
-void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records) {
+void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records, KvDbIdMapping* successors) {
   if (records.isEmpty()) return;
   const std::unordered_set<KvDbStub*> needed = stylesOfLinetypes(host, records);
   KvDbObjectIdArray going;
@@ -98,7 +98,7 @@ void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& 
     writing<KvDbSymbolTableRecordImpl>(shapes)->setDependence(KvDbObjectId());
     implOf<KvDbSymbolTableRecordImpl>(shapes)->restoreName(KvString());
   }
-  kvdbRepointUsersOfRecords(host, going, nullptr);
+  kvdbRepointUsersOfRecords(host, going, successors);
   for (const KvDbObjectId& id : going) kvThrowIfFailed(id.safeOpenObject(KvDb::kForWrite, true)->erase());
 }
 

@@ -53,9 +53,10 @@ KvDbObjectIdArray kvdbRecordsUnneededByXrefs(const KvDbDatabase* host, const KvD
 // Called for the duration of a save. Without VISRETAIN, files contain only the dependent records that the host drawing
 // needs.
 void kvdbEraseUnsavedXrefRecords(KvDbDatabase* host);
-// First replaces the records in other objects. A shape file that other linetypes need becomes part of the host drawing.
-// Records that cannot be erased are kept.
-void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records);
+// First replaces the records in other objects, by their successors in the mapping if there are any. A shape file that
+// other linetypes need becomes part of the host drawing. Records that cannot be erased are kept.
+void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records,
+                                   KvDbIdMapping* successors = nullptr);
 
 // --- the host drawing
 
