@@ -154,7 +154,7 @@ protected:
                                               (!isInEachVersion && isStandIn(present))
                            : block(xref).isNull() ? isStandIn(present)
                                                   : isNumbered || present == own;
-      EXPECT_TRUE(isRight) << place << ": " << name << " > " << present;
+      EXPECT_TRUE(isRight || (hasLoadedAll && isStandIn(present))) << place << ": " << name << " > " << present;
     }
   }
 
@@ -251,12 +251,13 @@ protected:
   void change(const std::string& name) {
     const size_t what = below(19);
     log += " " + name + std::to_string(what);
-    hasUsed = false;
+    hasUsed = hasLoadedAll = false;
     const KvDbBlockTableRecordPtr opened = block(name);
     if (opened.isNull()) return load(attach(database, name).safeOpenObject(KvDb::kForWrite));
     if (!opened->isFromExternalReference()) return;
     if (!opened->xrefDatabase()) return load(opened);
     hasUsed = what < 4;
+    hasLoadedAll = what == 11;
     switch (what) {
     case 0:
     case 1:
@@ -328,8 +329,9 @@ protected:
   std::string log;
   KvInt16 numWritten = 0;
   int numTexts = 0;
-  Names boundAlone;     // the xrefs of which single records have been bound
-  bool hasUsed = false; // whether the last change has given objects of the host drawing other records
+  Names boundAlone;          // the xrefs of which single records have been bound
+  bool hasLoadedAll = false; // one drawing may have lost a nested xref, which another one has brought again
+  bool hasUsed = false;      // whether the last change has given objects of the host drawing other records
 };
 
 TEST_F(RandomNesting, keepsWhatTheHostDrawingUses) {
