@@ -74,15 +74,9 @@ int openRegularFile(const KvString& path, int flags) {
 void lockForWriter(const KvString& path, int file, Kvg::FileAccessMode access, Kvg::FileShareMode share) {
   const bool alone = share == Kvg::kShareDenyReadWrite || share == Kvg::kShareDenyWrite;
   if (!(access & Kvg::kFileWrite)) return;
-  if (flock(file, alone ? LOCK_EX | LOCK_NB : LOCK_UN) != 0 && errno == EWOULDBLOCK)
+  if (flock(file, (alone ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0 && errno == EWOULDBLOCK)
     throw KvError(path + L": another writer has opened the file");
-}
-
-// Returns the path with all symbolic links resolved, or the path itself if there is no such file.
-std::string realPath(const KvString& path) {
-  const std::string native = kvNativePath(path);
-  const std::unique_ptr<char, decltype(&std::free)> real(realpath(native.c_str(), nullptr), &std::free);
-  return real ? std::string(real.get()) : native;
+  if (!alone) flock(file, LOCK_UN); // others may deny writing from now on
 }
 
 // Gives the file the owner, group and access rights of the one that it replaces. Only an administrator can keep the
@@ -106,7 +100,7 @@ KvSmartPtr<KvFileStream> KvFileStream::newReplacement(const KvString& name) cons
   KvSmartPtr<KvFileStream> stream = KvRxObjectImpl<KvFileStream>::createObject();
   stream->m_path = name;
   stream->m_access = m_access;
-  stream->m_target = realPath(m_path);
+  stream->m_target = kvRealPath(m_path);
   std::string temporary = stream->m_target.substr(0, stream->m_target.rfind('/') + 1) + ".new-XXXXXX";
   stream->m_file = mkostemp(temporary.data(), O_CLOEXEC); // nobody else may read it
   if (stream->m_file < 0 && (errno == EACCES || errno == EPERM || errno == EROFS)) return nullptr;
@@ -129,7 +123,7 @@ void KvFileStream::waitForDisk() {
     throw KvError(eWriteFailed).attachPreviousError(systemError(m_path, errno));
 }
 
-void KvFileStream::removeFile() { unlink(realPath(m_path).c_str()); }
+void KvFileStream::removeFile() { unlink(kvRealPath(m_path).c_str()); }
 
 KvSmartPtr<KvStreamBuf> KvFileStream::open(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share,
                                            Kvg::FileCreationDisposition disposition) {

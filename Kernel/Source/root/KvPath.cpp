@@ -2,8 +2,10 @@
 
 #include "KvCaseMapping.h"
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <mutex>
+#include <memory>
 #include <unistd.h>
 
 namespace {
@@ -119,6 +121,12 @@ std::string kvNativePath(const KvString& path) {
   if (ignoresCase) return std::string();
   std::replace(native.begin(), native.end(), '\\', '/');
   return native;
+}
+
+std::string kvRealPath(const KvString& path) {
+  const std::string native = kvNativePath(path);
+  const std::unique_ptr<char, decltype(&std::free)> real(realpath(native.c_str(), nullptr), &std::free);
+  return real ? std::string(real.get()) : native;
 }
 
 KvString kvFromNativePath(const char* path) { return path ? KvString::fromUtf8(path) : KvString(); }

@@ -288,7 +288,8 @@ TEST_F(Files, oneWriterKeepsOthersOutButNoReaders) {
   write("drawing", "text");
   StreamPtr writer = open("drawing", kReadWrite, Kvg::kOpenExisting, Kvg::kShareDenyWrite);
   for (auto disposition : {Kvg::kOpenExisting, Kvg::kOpenAlways, Kvg::kCreateAlways})
-    EXPECT_EQ(errorCodeOf([&] { open("drawing", kReadWrite, disposition, Kvg::kShareDenyReadWrite); }), eTextError);
+    for (auto share : {Kvg::kShareDenyReadWrite, Kvg::kShareDenyNo})
+      EXPECT_EQ(errorCodeOf([&] { open("drawing", kReadWrite, disposition, share); }), eTextError);
   EXPECT_EQ(rest(open("drawing", Kvg::kFileRead, Kvg::kOpenExisting, Kvg::kShareDenyReadWrite).get()), "text");
   writer->setShareMode(Kvg::kShareDenyNo);
   StreamPtr next = open("drawing", kReadWrite, Kvg::kOpenExisting, Kvg::kShareDenyWrite);
