@@ -370,7 +370,8 @@ public:
   void readFile(const KvString& path, const KvDbReadOptions& options = {},
                 Kvg::FileShareMode shareMode = Kvg::kShareDenyWrite);
   // Writes to the current position of the stream. Data that the file version does not support is reported as a warning
-  // to the application. After an error, the drawing is unchanged, and so is an existing file at `path`.
+  // to the application. After an error, the drawing is unchanged, and so is an existing file at `path`. Otherwise the
+  // new file replaces it, whatever it contains.
   void writeFile(KvStreamBuf* stream, const KvDbWriteOptions& options = {});
   void writeFile(const KvString& path, const KvDbWriteOptions& options = {});
   // Saves the drawing as a DWG file of the newest version in the stream that contains its old file. If the drawing
@@ -380,8 +381,9 @@ public:
   // A crash or a full disk at any moment then leaves the old drawing or the new one. Otherwise, and if too much of the
   // file is unused (see ISAVEPERCENT), the whole file is written anew.
   void save(KvStreamBuf* stream, bool savePreview = false);
-  // Likewise. Throws KvError unless `path` is the DWG file of this drawing. Another drawing that was opened partially
-  // from the same file cannot read further objects from it afterwards.
+  // Likewise. Throws KvError and changes nothing unless `path` is the DWG file of this drawing, with the drawing that
+  // it last read from there or wrote there: somebody else may have saved other work. Copies of that file are accepted.
+  // Another drawing that was opened partially from the same file cannot read further objects from it afterwards.
   void save(const KvString& path, bool savePreview = false);
   // The preview image, which is read from and written to files: the bytes of a bitmap (see KvThumbnailImage.h), or
   // null. The pointer is valid until the image is changed. Setting it is not recorded for undo.

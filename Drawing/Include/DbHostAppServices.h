@@ -40,6 +40,7 @@ public:
   virtual KvRxClass* databaseClass() const; // class of the drawings that createDatabase creates
   // Creates a drawing and reads the file into it. Throws if the file cannot be read. With `partial`,
   // objects are read only when they are opened. allowCPConversion does not change texts, which are Unicode in memory.
+  // Whatever shareMode is, others may write to the file meanwhile: readers take no lock.
   virtual KvSmartPtr<KvDbDatabase> readFile(const KvString& path, bool allowCPConversion = false, bool partial = false,
                                             Kvg::FileShareMode shareMode = Kvg::kShareDenyWrite,
                                             const KvString& password = KvString());

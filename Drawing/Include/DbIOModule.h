@@ -19,14 +19,19 @@ class KvStreamBuf;
 struct KvDbReadOptions;
 struct KvDbWriteOptions;
 
+struct KvDbSaveMark { // what a DWG file states about its last save; never the same for two saves
+  KvTimeStamp time;   // universal time
+  KvString versionGuid;
+  bool operator==(const KvDbSaveMark&) const = default;
+};
+
 class KvDbIOModule : public KvRxModule {
 public:
   virtual void readFile(KvDbDatabase* database, KvStreamBuf* stream, const KvDbReadOptions& options) = 0;
   // Writes to the stream only when the whole file has been generated, and then flushes it.
   virtual void writeFile(KvDbDatabase* database, KvStreamBuf* stream, const KvDbWriteOptions& options);
   virtual KvSmartPtr<KvDbFilerController> createFilerController(KvStreamBuf* stream, bool partial); // never null
-  // The time of the last save that is stored in a DWG file, in universal time.
-  virtual KvTimeStamp drawingTimeStamp(KvStreamBuf* stream);
+  virtual KvDbSaveMark saveMarkOf(KvStreamBuf* dwgFile);
   // Implement kvObjectToProxy and kvdbResurrectMeNow. `proxy` must be open for write.
   virtual KvSmartPtr<KvDbProxyObject> objectToProxy(const KvDbObject& object, KvDb::DwgVersion version,
                                                     KvDb::MaintReleaseVer maintRelease);

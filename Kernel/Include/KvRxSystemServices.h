@@ -6,6 +6,7 @@
 #include "KvCodePage.h"
 #include "KvSmartPtr.h"
 #include "KvString.h"
+#include <functional>
 #include <initializer_list>
 #include <variant>
 #include <vector>
@@ -80,4 +81,7 @@ private:
 // any failure, the old file is unchanged, and streams that have it open keep its content. The access rights and a
 // symbolic link to the file stay. Exception: if no file can be created in the folder, or the application's openFile
 // returns a stream of its own class, the old content is overwritten; call secureRoom first.
-KvSmartPtr<KvStreamBuf> kvOpenToReplace(const KvString& path);
+//
+// `check` is called with an existing file before anything is written, while no other writer can open it. It may throw.
+using KvCheckOfOldFile = std::function<void(KvStreamBuf* old)>;
+KvSmartPtr<KvStreamBuf> kvOpenToReplace(const KvString& path, KvCheckOfOldFile check = {});

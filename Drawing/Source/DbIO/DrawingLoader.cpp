@@ -97,12 +97,20 @@ void KvDrawingLoader::load(KvDbDatabase* database, const KvDbReadOptions& option
     startDbLoading(database, kvdbHostOf(database).newProgressMeter());
     pmStart(kvdbHostOf(database).formatMessage(msgLoading, m_pStream->fileName()));
     readAll();
+    KvDbFileFacts::of(database).ownFiles.note(m_pStream->fileName(), saveMark());
     isPartiallyOpened() ? loading.keepController() : closeInput();
     if (options.audit && m_type == KvDb::kDwg && getDwgVer() <= KvDb::vAC15)
       KvDbDatabaseImpl::getImpl(database)->auditFinal(options.audit);
   }
   database->disableUndoRecording(false);
   events.succeeded();
+}
+
+// A damaged file states it only if its header can be read without a recovery.
+std::optional<KvDbSaveMark> KvDrawingLoader::saveMark() const {
+  if (getAuditInfo() && m_type == KvDb::kDwg) return kvdbSaveMarkOf(m_pStream);
+  const KvDbDrawingSettings& settings = KvDbDrawingSettings::of(database());
+  return KvDbSaveMark{settings.getTDUUPDATE(), settings.getVERSIONGUID()};
 }
 
 KvDbDatabasePtr KvDrawingLoader::loadDbHeader(KvDbHostAppServices* host) {

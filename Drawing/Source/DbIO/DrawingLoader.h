@@ -7,6 +7,7 @@
 #include "DbIOModule.h"
 #include "Variables/StoredVariables.h"
 #include <deque>
+#include <optional>
 
 class KvDrawingLoader : public KvDbFilerController {
 public:
@@ -58,6 +59,7 @@ private:
   void readAll();
   void compose(const KvDbObjectId& id);
   void completeDrawing();
+  std::optional<KvDbSaveMark> saveMark() const;
 
   // Keeps the module loaded while a partially opened drawing uses this loader.
   const KvSmartPtr<KvDbIOModule> m_pModule = kvdbIOModule();

@@ -72,9 +72,10 @@ public:
     return loader.get();
   }
 
-  KvTimeStamp drawingTimeStamp(KvStreamBuf* stream) override {
+  KvDbSaveMark saveMarkOf(KvStreamBuf* dwgFile) override {
     KvStaticRxObject<KvDbHostAppServices> services; // receives the warnings
-    return loaderFor(stream)->loadDbHeader(&services)->getTDUUPDATE();
+    const KvDbDatabasePtr header = loaderFor(dwgFile)->loadDbHeader(&services);
+    return {header->getTDUUPDATE(), header->getVERSIONGUID()};
   }
 };
 

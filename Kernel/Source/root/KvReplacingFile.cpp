@@ -9,7 +9,7 @@ namespace {
 
 class KvReplacingFile : public KvStreamBuf {
 public:
-  explicit KvReplacingFile(const KvString& path) : m_path(path) {}
+  KvReplacingFile(const KvString& path, KvCheckOfOldFile check) : m_path(path), m_check(std::move(check)) {}
   ~KvReplacingFile() override {
     m_pNew.release();
     if (KvFileStream* file = m_isCreated ? ownStream() : nullptr) file->removeFile();
@@ -33,6 +33,7 @@ private:
   KvStreamBuf& written() { return m_pNew.isNull() ? *m_pOld : static_cast<KvStreamBuf&>(*m_pNew); }
 
   KvString m_path;
+  KvCheckOfOldFile m_check;
   KvSmartPtr<KvStreamBuf> m_pOld;  // locked against other writers
   KvSmartPtr<KvFileStream> m_pNew; // null if the old file is overwritten
   bool m_isCreated = false;        // by this object, so it is removed after a failure
@@ -43,8 +44,15 @@ void KvReplacingFile::open() {
   KvRxSystemServices* system = kvrxSystemServices();
   const bool isMissing = system->fileStamp(m_path) == 0;
   // Fails if the file is write-protected or in use.
-  m_pOld = system->openFile(m_path, Kvg::kFileRead | Kvg::kFileWrite, Kvg::kShareDenyReadWrite, Kvg::kOpenAlways);
-  m_isCreated = isMissing && m_pOld->length() == 0;
+  const KvSmartPtr<KvStreamBuf> old =
+      system->openFile(m_path, Kvg::kFileRead | Kvg::kFileWrite, Kvg::kShareDenyReadWrite, Kvg::kOpenAlways);
+  const bool isCreated = isMissing && old->length() == 0;
+  if (m_check && !isCreated) {
+    m_check(old);
+    old->rewind();
+  }
+  m_isCreated = isCreated;
+  m_pOld = old;
   if (const KvFileStream* file = ownStream()) m_pNew = file->newReplacement(m_path);
 }
 
@@ -64,6 +72,6 @@ void KvReplacingFile::flush() {
 
 } // namespace
 
-KvSmartPtr<KvStreamBuf> kvOpenToReplace(const KvString& path) {
-  return KvRxObjectImpl<KvReplacingFile>::createObject(path).get();
+KvSmartPtr<KvStreamBuf> kvOpenToReplace(const KvString& path, KvCheckOfOldFile check) {
+  return KvRxObjectImpl<KvReplacingFile>::createObject(path, std::move(check)).get();
 }

@@ -9,11 +9,13 @@
 #include "LongTransactions/DbLongTransactionImpl.h"
 #include "Undo/DatabaseRecords.h"
 #include "DbFilerController.h"
+#include "KvPath.h"
 #include "KvRxSystemServices.h"
 #include "KvToolKit.h"
 #include "Database/DbDatabaseState.h"
 #include "DbLibraryInfo.h"
 #include "XRef/DbDrawingXrefs.h"
+#include <algorithm>
 
 KvSmartPtr<KvDbIOModule> kvdbIOModule() {
   const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"QX_DbIO", false);
@@ -26,7 +28,7 @@ void KvDbIOModule::writeFile(KvDbDatabase*, KvStreamBuf*, const KvDbWriteOptions
 KvSmartPtr<KvDbFilerController> KvDbIOModule::createFilerController(KvStreamBuf*, bool) {
   throw KvError(eNotImplemented);
 }
-KvTimeStamp KvDbIOModule::drawingTimeStamp(KvStreamBuf*) { throw KvError(eNotImplemented); }
+KvDbSaveMark KvDbIOModule::saveMarkOf(KvStreamBuf*) { throw KvError(eNotImplemented); }
 
 KvSmartPtr<KvDbFilerController> KvDbFilerController::createFilerController(KvStreamBuf* stream, bool partial) {
   return kvdbIOModule()->createFilerController(stream, partial);
@@ -82,6 +84,26 @@ void KvDbFileFacts::noteLoad(const KvString& fileName, KvDb::SaveType type, KvDb
   m_originalVersion = version;
   m_originalMaintRelease = maintRelease;
   drawing()->setFilename(fileName);
+}
+
+std::optional<KvDbSaveMark> kvdbSaveMarkOf(KvStreamBuf* dwgFile) {
+  try {
+    return kvdbIOModule()->saveMarkOf(dwgFile);
+  } catch (const KvError&) {
+    return {};
+  }
+}
+
+void KvDbOwnFiles::note(const KvString& fileName, const std::optional<KvDbSaveMark>& mark) {
+  const std::string path = kvRealPath(fileName);
+  if (!path.empty()) m_marks.erase(path);
+  m_marks.emplace(path, mark);
+}
+
+bool KvDbOwnFiles::has(const KvString& fileName, const std::optional<KvDbSaveMark>& mark) const {
+  return std::ranges::any_of(m_marks, [&, path = kvRealPath(fileName)](const auto& each) {
+    return (each.first == path || each.first.empty()) && each.second == mark;
+  });
 }
 
 KvDb::SaveType KvDbDatabase::originalFileType() const { return KvDbFileFacts::of(this).m_originalFileType; }

@@ -30,15 +30,16 @@ KvDb::DwgVersion versionToSave(KvDbDatabase* database) {
 
 constexpr KvUInt64 kLongestEmpty = 24;
 
-// Another program may have changed the file without changing its time of saving. Returns false for a file that cannot
-// be read, which is then written anew.
+// Another program may have changed the file without noting a save in it. Returns false for a file that cannot be read,
+// which is then written anew.
 bool isFileOfDrawing(KvStreamBuf* stream, const KvDbDatabase* database, const KvDbSavedFile& saved) {
   try {
     if (stream->length() <= kLongestEmpty || stream->length() != saved.length) return false;
     std::vector<KvUInt8> head(saved.head.size());
     stream->rewind();
     stream->getBytes(head.data(), static_cast<KvUInt32>(head.size()));
-    return head == saved.head && kvdbIOModule()->drawingTimeStamp(stream) == database->getTDUUPDATE();
+    return head == saved.head &&
+           kvdbSaveMarkOf(stream) == KvDbSaveMark{database->getTDUUPDATE(), database->getVERSIONGUID()};
   } catch (const KvError&) {
     return false;
   }
@@ -92,7 +93,7 @@ template<class Write> void saveBy(KvDbDatabase* database, Write write) {
   }
 }
 
-void checkIsDwgFile(const KvString& path) {
+KvSmartPtr<KvStreamBuf> openDwgFile(const KvString& path) {
   KvSmartPtr<KvStreamBuf> file;
   try {
     file = kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
@@ -100,6 +101,7 @@ void checkIsDwgFile(const KvString& path) {
   }
   if (file.isNull() || file->length() <= kLongestEmpty) throw KvError(L"Can't save incrementally to an empty stream!");
   if (file->getByte() != 'A' || file->getByte() != 'C') throw KvError(L"Can't save incrementally to a non-dwg stream!");
+  return file;
 }
 
 } // namespace
@@ -121,8 +123,16 @@ void KvDbDatabase::save(KvStreamBuf* stream, bool savePreview) {
 }
 
 void KvDbDatabase::save(const KvString& path, bool savePreview) {
-  checkIsDwgFile(path);
-  if (path != getFilename()) throw KvError(L"Can't save incrementally using the specified path!");
+  // this save may note a new mark before it turns out that somebody else has replaced the file
+  const auto checkOwn = [path, files = KvDbFileFacts::of(this).ownFiles](KvStreamBuf* file) {
+    if (!files.has(path, kvdbSaveMarkOf(file)))
+      throw KvError(path + L": somebody else has saved a drawing to this file");
+  };
+  {
+    const KvSmartPtr<KvStreamBuf> file = openDwgFile(path);
+    if (path != getFilename()) throw KvError(L"Can't save incrementally using the specified path!");
+    checkOwn(file);
+  }
   saveBy(this, [&] {
     const KvDb::DwgVersion version = versionToSave(this);
     {
@@ -134,6 +144,6 @@ void KvDbDatabase::save(const KvString& path, bool savePreview) {
           (!canLosePath || isAtPath())) // another program may have put a new file in its place meanwhile
         return;
     }
-    writeFile(path, {KvDb::kDwg, version, savePreview});
+    writeFile(kvOpenToReplace(path, checkOwn).get(), {KvDb::kDwg, version, savePreview});
   });
 }

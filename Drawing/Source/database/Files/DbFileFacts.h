@@ -2,6 +2,7 @@
 #pragma once
 
 #include "DbDatabase.h"
+#include "DbIOModule.h"
 #include "DbSecurity.h"
 #include "Database/DrawingPart.h"
 #include "KvThumbnailImage.h"
@@ -27,6 +28,20 @@ struct KvDbSavedFile {
   KvUInt64 records = 0, unused = 0; // size of the section with the objects, and its bytes that belong to no object
   KvUInt64 firstNewHandle = 0;      // objects below this handle that are not in the file were erased
   bool hasLostReferences = false;   // file records refer to objects that loading has dropped
+};
+
+std::optional<KvDbSaveMark> kvdbSaveMarkOf(KvStreamBuf* dwgFile); // none if the file cannot be read
+
+// The files that a drawing was read from or written to, with the mark that each had then.
+class KvDbOwnFiles {
+public:
+  // The name is empty for a stream of the application, which may be any file.
+  void note(const KvString& fileName, const std::optional<KvDbSaveMark>& mark);
+  // Returns true if this mark is the last one that was noted for the path.
+  bool has(const KvString& fileName, const std::optional<KvDbSaveMark>& mark) const;
+
+private:
+  std::multimap<std::string, std::optional<KvDbSaveMark>> m_marks; // by path
 };
 
 class KvDbFileFacts : public KvDrawingPart<KvDbFileFacts> {
@@ -67,6 +82,7 @@ public:
   std::map<KvString, std::vector<KvUInt8>> unreadSections;
   KvUInt64 lastHandleOfFile = 0; // the unknown sections do not refer to newer objects
   std::optional<KvDbSavedFile> savedFile;
+  KvDbOwnFiles ownFiles;
 
 private:
   KvDb::DwgVersion m_version = KvDb::kDHL_CURRENT, m_originalVersion = KvDb::kDHL_CURRENT;

@@ -344,17 +344,31 @@ TEST_F(InPlace, aFileThatIsChangedDuringTheSaveIsWrittenAnew) {
   expectLikeFullSave(disk.content, drawing);
 }
 
-TEST_F(InPlace, aFileThatIsReplacedDuringTheSaveIsReplacedAgain) {
+TEST_F(InPlace, aFileThatIsReplacedDuringTheSaveIsReplacedAgainUnlessItHasOtherWork) {
   const std::string path = testing::TempDir() + kvSystemServices()->generateGuid().toUtf8() + ".dwg";
   const KvString name = KvString::fromUtf8(path);
   const KvDbDatabasePtr drawing = drawingWithLines(services, 500);
-  drawing->writeFile(name);
-  const KvDbObjectId added = drawLine(drawing, 7);
-  std::filesystem::copy(path, path + ".other");
-  const WhenSaving replace([&] { std::filesystem::rename(path + ".other", path); });
-  drawing->save(name);
-  const KvDbDatabasePtr saved = services.readFile(name);
-  EXPECT_FALSE(KvDbLine::cast(saved->getKvDbObjectId(added.getHandle()).openObject()).isNull());
+  const auto hasInFile = [&](const KvDbObjectId& line) {
+    return !KvDbLine::cast(services.readFile(name)->getKvDbObjectId(line.getHandle()).openObject()).isNull();
+  };
+  for (const KvInt32 percent : {50, 0}) { // in place, and the whole file
+    services.setISAVEPERCENT(percent);
+    drawing->writeFile(name);
+    const KvDbObjectId added = drawLine(drawing, 7);
+    std::filesystem::copy(path, path + ".other");
+    const auto replace = [&] { std::filesystem::rename(path + ".other", path); };
+    {
+      const WhenSaving synchronised(replace);
+      drawing->save(name);
+    }
+    EXPECT_TRUE(hasInFile(added));
+    const KvDbObjectId later = drawLine(drawing, 8);
+    drawingWithLines(services, 5)->writeFile(name + L".other");
+    const WhenSaving somebodyElse(replace);
+    for (int i = 0; i < 2; ++i) EXPECT_THROW(drawing->save(name), KvError);
+    EXPECT_EQ(asserted("false"), 1);
+    EXPECT_FALSE(hasInFile(later));
+  }
   std::filesystem::remove(path);
 }
 
@@ -489,8 +503,13 @@ TEST_F(InPlace, someSavesWriteTheWholeFile) {
     bool isInPlace = false;
   } cases[] = {
       {"none", [](KvDbDatabasePtr&, Disk&, HostServices&) {}, true},
-      {"a full save to another file",
-       [](KvDbDatabasePtr& drawing, Disk&, HostServices&) { fileOf(drawing, {KvDb::kDwg}); }},
+      {"a full save to another file in the same millisecond",
+       [](KvDbDatabasePtr& drawing, Disk&, HostServices&) {
+         KvDbDrawingSettings& settings = KvDbDrawingSettings::of(drawing);
+         const KvDbDate time = settings.getTDUUPDATE();
+         fileOf(drawing, {KvDb::kDwg});
+         settings.setTDUUPDATE(time);
+       }},
       {"saved in an older version",
        [](KvDbDatabasePtr& drawing, Disk&, HostServices&) {
          fileOf(drawing, {KvDb::kDwg, KvDb::vAC27});

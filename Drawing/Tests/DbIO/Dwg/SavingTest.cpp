@@ -197,6 +197,44 @@ TEST_F(DwgOnDisk, saveGoesOnlyToTheDrawingsOwnFile) {
   EXPECT_EQ(numFiles(), 4);
 }
 
+TEST_F(DwgOnDisk, saveDoesNotReplaceWhatSomebodyElseHasSaved) {
+  const KvString plan = pathOf("plan.dwg");
+  const auto copyFile = [&](const char* from, const char* to) {
+    std::filesystem::copy_file(folderPath / from, folderPath / to, std::filesystem::copy_options::overwrite_existing);
+  };
+  for (const KvDb::DwgVersion version : kDwgVersions) {
+    SCOPED_TRACE(version);
+    database->writeFile(plan, {KvDb::kDwg, version});
+    const KvDbDatabasePtr first = services.readFile(plan), second = services.readFile(plan, false, true);
+    const KvInt32 numSaves = first->numberOfSaves();
+    second->save(plan);
+    const std::string saved = contentOf("plan.dwg");
+    EXPECT_THROW(first->save(plan), KvError);
+    EXPECT_TRUE(contentOf("plan.dwg") == saved);
+    EXPECT_EQ(first->numberOfSaves(), numSaves);
+    copyFile("plan.dwg", "older.dwg");
+    second->writeFile(pathOf("backup.dwg"));
+    second->setFilename(plan);
+    copyFile("older.dwg", "plan.dwg"); // has a new date
+    EXPECT_NO_THROW(second->save(plan));
+    copyFile("older.dwg", "plan.dwg"); // has another state
+    EXPECT_THROW(second->save(plan), KvError);
+    first->writeFile(plan);
+    EXPECT_NO_THROW(first->save(plan));
+  }
+}
+
+TEST_F(DwgOnDisk, aRecoveredDrawingIsSavedOverItsDamagedFile) {
+  database->writeFile(pathOf("plan.dwg"));
+  std::filesystem::resize_file(folderPath / "plan.dwg", std::filesystem::file_size(folderPath / "plan.dwg") - 0x200);
+  const auto stream =
+      kvSystemServices()->openFile(pathOf("plan.dwg"), Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
+  const KvDbDatabasePtr recovered = services.recoverFile(stream);
+  EXPECT_THROW(services.readFile(pathOf("plan.dwg")), KvError);
+  recovered->save(pathOf("plan.dwg"));
+  EXPECT_NO_THROW(services.readFile(pathOf("plan.dwg")));
+}
+
 TEST_F(DwgOnDisk, aSaveThatFailsLeavesFileAndDrawingWhole) {
   add(Brittle::createObject(), door);
   add(KvDbLine::createObject(), door);
