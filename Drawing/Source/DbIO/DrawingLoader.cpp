@@ -2,6 +2,7 @@
 
 #include "Annotation/OldAnnotations.h"
 #include "Blocks/DbBlockTableImpl.h"
+#include "Blocks/DbBlockTableRecordImpl.h"
 #include "Blocks/DbDrawingSpaces.h"
 #include "DbBlockTable.h"
 #include "DbClassList.h"
@@ -143,10 +144,19 @@ void KvDrawingLoader::readAll() {
   KvDbDatabaseImpl::getImpl(drawing)->auditDefaultObjects(m_type == KvDb::kDwg ? getAuditInfo() : nullptr, true);
   resolveNames();
   kvdbLoadRecomposeSet(drawing);
+  if (isPartiallyOpened()) readWhatLoadingReplaces();
   composeWaiting();
   completeDrawing();
   composeWaiting();
   eraseEmptyStubs(drawing);
+}
+
+// Otherwise, names and ids that the application has seen would change when the object is read.
+void KvDrawingLoader::readWhatLoadingReplaces() const {
+  for (const KvDbObjectId& id : KvDbFileFacts::of(database()).recomposeSet()) id.openObject();
+  if (getDwgVer() > KvDb::vAC21) return; // blocks have their own names
+  for (const KvDbObjectId& id : KvDbBlockTablePtr(database()->getBlockTableId().safeOpenObject())->ids())
+    id.openObject();
 }
 
 void KvDrawingLoader::completeDrawing() {
@@ -159,14 +169,15 @@ void KvDrawingLoader::completeDrawing() {
   }
   // Errors in the scale list would later prevent saving the drawing.
   KvDbDrawingScales::of(drawing).readScaleList();
-  if (!isPartiallyOpened()) kvdbComposeAnnotativeObjects(drawing);
+  kvdbComposeAnnotativeObjects(drawing);
+  if (isPartiallyOpened() && getDwgVer() <= KvDb::vAC21)
+    KvDbBlockTableRecordImpl::restoreDynamicBlockNames(KvDbBlockTablePtr(drawing->getBlockTableId().safeOpenObject()));
   kvdbLeaveScaleLayer(drawing);
   kvdbTakeVariableDictionary(drawing, headerCapacity());
   kvAdjustLayouts(drawing);
   kvdbTakeSheetSizeFromLayout(drawing);
   drawing->addReactor(dbLayoutUpdater());
   if (allowCPConversion()) convertToSysCodePage();
-  if (isPartiallyOpened()) return;
   spaces.updateEntLastCache(drawing->getModelSpaceId());
   KvDbBlockChanges::of(drawing).beginList(drawing->getModelSpaceId());
 }

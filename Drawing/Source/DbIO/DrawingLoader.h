@@ -58,6 +58,7 @@ private:
   class Loading;
   void readAll();
   void compose(const KvDbObjectId& id);
+  void readWhatLoadingReplaces() const;
   void completeDrawing();
   std::optional<KvDbSaveMark> saveMark() const;
 

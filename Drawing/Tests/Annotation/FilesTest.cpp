@@ -261,7 +261,10 @@ TEST_F(ForOlderPrograms, eachScaleIsAnObjectThatOtherViewportsHide) {
       EXPECT_EQ(shownIn(database), shown);
       for (const bool partially : {false, true}) {
         const KvDbDatabasePtr drawing = read(file, partially);
+        std::vector<KvDbObjectId> found;
+        for (const KvDbObjectId& id : block(drawing->getModelSpaceId())->ids()) found.push_back(id);
         EXPECT_EQ(pieces(drawing), before) << partially;
+        for (const KvDbObjectId& id : found) EXPECT_FALSE(id.isErased());
         drawing->closeInput(); // until then, the layers remain
         EXPECT_EQ(shownIn(drawing), shown);
         EXPECT_EQ(layers(drawing), oldLayers);

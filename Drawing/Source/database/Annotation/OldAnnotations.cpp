@@ -184,23 +184,17 @@ static bool composeListed(KvDbObject* object) {
   return id.isErased() || kvdbEntityImplOf(object)->annotationScales();
 }
 
-void kvdbComposeListedObject(KvDbObject* object) {
-  KvDbFileFacts& facts = KvDbFileFacts::of(object->database());
-  const KvDbObjectId id = object->objectId();
-  if (facts.isRecomposed(id) && composeListed(object)) facts.noteRecomposed(id);
-}
-
 void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing) {
   if (kvdbIsAnnotationCompositionDisabled()) return;
-  const std::set<KvDbObjectId>& listed = KvDbFileFacts::of(drawing).recomposeSet(); // which becomes shorter
-  std::vector<KvDbObjectId> ids(listed.begin(), listed.end());
+  KvDbFileFacts& facts = KvDbFileFacts::of(drawing);
+  std::vector<KvDbObjectId> ids(facts.recomposeSet().begin(), facts.recomposeSet().end()); // which becomes shorter
   // The set is in the order of addresses in memory, but new objects should get the same handles in every load.
   std::ranges::sort(ids, {}, [](const KvDbObjectId& id) { return KvUInt64(id.getNonForwardedHandle()); });
   for (const KvDbObjectId& id : ids) {
     const KvDbObjectPtr object = id.openObject(KvDb::kForWrite);
     if (object.isNull()) continue;
     try {
-      kvdbComposeListedObject(object);
+      if (composeListed(object)) facts.noteRecomposed(id);
     } catch (const KvError& error) { // a recovery does not give up the drawing for one object
       if (!drawing->auditInfo()) throw;
       KvObjectAudit audit(object, drawing->auditInfo());

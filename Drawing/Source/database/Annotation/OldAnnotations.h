@@ -22,9 +22,7 @@ constexpr KvChar kvdbScaleOfLayer[] = L"ASDK_XREC_ANNO_SCALE_INFO"; // xrecord w
 void kvdbSplitAnnotativeObjects(KvDbDatabase* drawing, KvDb::DwgVersion version);
 void kvdbListSplitObjects(KvDbDatabase* drawing, const std::vector<KvDbObjectId>& ids);
 void kvdbLoadRecomposeSet(KvDbDatabase* drawing);
-void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing); // all objects of the list
-// Does nothing if the object is not in the list, or cannot be annotative.
-void kvdbComposeListedObject(KvDbObject* object);
+void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing);      // all objects of the list
 void kvdbShortenRecomposeList(KvDbDatabase* drawing);          // by the objects that have an annotation scale again
 void kvdbComposeSplitReference(const KvDbObjectId& reference); // for an audit; warns if the entity module is missing
 void kvdbLeaveScaleLayer(KvDbDatabase* drawing); // if a layer that was made for a scale is the current one

@@ -158,13 +158,16 @@ KvString KvDbBlockTableRecordImpl::nameToRestore(const KvDbBlockTableRecord* blo
   return isStarName(name) || table->has(name) ? KvString() : name;
 }
 
-void KvDbBlockTableRecordImpl::restoreDynamicBlockName(KvDbBlockTableRecord* block, const KvDbBlockTable* table) {
-  const KvString name = nameToRestore(block, table);
-  if (name.isEmpty() || block->upgradeOpen() != eOk) return;
-  if (block->isAnonymous())
-    writing<KvDbBlockTableRecordImpl>(block)->setName(name);
-  else
-    renewTrueName(block);
+void KvDbBlockTableRecordImpl::restoreDynamicBlockNames(const KvDbBlockTable* table) {
+  for (const KvDbObjectId& id : table->ids()) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
+    const KvString name = block.isNull() ? KvString() : nameToRestore(block, table);
+    if (name.isEmpty() || block->upgradeOpen() != eOk) continue;
+    if (block->isAnonymous())
+      writing<KvDbBlockTableRecordImpl>(block)->setName(name);
+    else
+      renewTrueName(block);
+  }
 }
 
 // --- a block

@@ -49,9 +49,9 @@ public:
   static bool splitName(KvString& name, KvString& nameWithIndex, KvDb::DwgVersion version);
   static void setNameWithIndex(KvDbBlockTableRecord* block, const KvString& name); // keeps the base name
   void updateAnonymousName(size_t position);                                       // the caller must re-sort the table
-  // Called after loading: gives a dynamic block that older files store as anonymous its name back, if no other block
-  // has it.
-  static void restoreDynamicBlockName(KvDbBlockTableRecord* block, const KvDbBlockTable* table);
+  // Called after loading: gives dynamic blocks that older files store as anonymous their names back, unless another
+  // block has the name.
+  static void restoreDynamicBlockNames(const KvDbBlockTable* table);
   static KvString nameToRestore(const KvDbBlockTableRecord* block, const KvDbBlockTable* table); // empty if none
 
   // --- entities

@@ -36,7 +36,10 @@ KvDbObjectId lastIn(const KvDbObjectId& block) {
 } // namespace
 
 void KvDbDrawingSpaces::updateEntLastCache(const KvDbObjectId& space) {
-  if (const KvDbObjectId last = lastIn(space); !last.isNull()) lastEntity = last;
+  if (drawing()->isPartiallyOpened())
+    lastEntity.setNull(); // searching for it can read many entities
+  else if (const KvDbObjectId last = lastIn(space); !last.isNull())
+    lastEntity = last;
   m_lastSpace = space;
   m_firstNewHandle = drawing()->handseed();
   m_place = {};

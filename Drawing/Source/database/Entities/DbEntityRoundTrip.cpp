@@ -102,7 +102,6 @@ void KvDbEntityImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvD
     groups.store();
   }
   if (hasRefs() && !kvdbIsAnnotationCompositionDisabled()) extensionAttached(object);
-  if (database()->isPartiallyOpened()) kvdbComposeListedObject(object);
   restoreSubentFromProxyData(static_cast<KvDbEntity*>(object));
   setModifiedGraphics(false);
 }

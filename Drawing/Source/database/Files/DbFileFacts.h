@@ -65,7 +65,6 @@ public:
   void restoreSaves(const Saves& saves) { m_saves = saves; } // when reading a file, or after a failed save
   // Objects that an older program has made out of annotative ones; see Annotation/OldAnnotations.h.
   const std::set<KvDbObjectId>& recomposeSet() const { return m_recomposeSet; }
-  bool isRecomposed(const KvDbObjectId& id) const { return m_recomposeSet.contains(id); }
   void addToRecompose(const KvDbObjectId& id) { m_recomposeSet.insert(id); }
   void noteRecomposed(const KvDbObjectId& id) {
     m_recomposeSet.erase(id);

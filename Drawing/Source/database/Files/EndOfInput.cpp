@@ -30,8 +30,8 @@ void completeBlocks(KvDbBlockTable* table, KvDb::DwgVersion version, KvDbAuditIn
     if (block.isNull() && !audit) throw KvError(eUnknownObjectType);
     if (block.isNull()) continue;
     if (version <= KvDb::vAC15) implOf<KvDbBlockTableRecordImpl>(block)->verifyContent(audit);
-    KvDbBlockTableRecordImpl::restoreDynamicBlockName(block, table);
   }
+  KvDbBlockTableRecordImpl::restoreDynamicBlockNames(table);
   KvDbBlockTableImpl::separateBlocks(table, audit);
 }
 

@@ -1,5 +1,7 @@
 // Drawings whose objects stay in the file until they are opened.
 #include "DbDatabaseReactor.h"
+#include "DbEntitySequence.h"
+#include "DbSymUtl.h"
 #include "Database/DbDatabaseState.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DwgFiles.h"
@@ -66,6 +68,34 @@ TEST_F(DwgPartial, savingKeepsDataOfOtherPrograms) {
                                 ->setAt(L"AcDsDecomposeData", KvDbXrecord::createObject());
   EXPECT_FALSE(in(throughFile(readPartially(file()), {}), data).isErased());
   EXPECT_TRUE(services.warnings.empty());
+}
+
+TEST_F(DwgPartial, namesBlocksAndListsEntitiesLikeAWholeDrawing) {
+  const KvDbObjectId window = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Window");
+  openAs(window)->createXrecord(L"ACAD_ENHANCEDBLOCK"); // a dynamic block, anonymous up to AC1018
+  database->newRegApp(L"AcDbDynamicBlockTrueName");
+  const KvResBufPtr trueName = KvResBuf::newRb(1001, KvString(L"AcDbDynamicBlockTrueName"));
+  trueName->setNext(KvResBuf::newRb(1000, KvString(L"Window")));
+  openAs(window)->setXData(trueName);
+  for (const KvDbObjectId& space : {database->getPaperSpaceId(), database->getModelSpaceId()})
+    for (int i = 0; i < 2; ++i) add(KvDbLine::createObject(), space);
+  const auto look = [](KvDbDatabase* drawing) {
+    std::string text;
+    const KvDbBlockTablePtr blocks = drawing->getBlockTableId().safeOpenObject();
+    for (const KvDbObjectId& id : blocks->ids()) text += KvDbSymUtil::getSymbolName(id).toUtf8() + " ";
+    text += kvdbEntLast(drawing).getHandle().ascii().toUtf8() + ":";
+    for (KvDbObjectId id = kvdbEntNext({}, drawing); !id.isNull(); id = kvdbEntNext(id, drawing))
+      text += " " + id.getHandle().ascii().toUtf8();
+    return text;
+  };
+  for (const KvDb::DwgVersion version : kDwgVersions) {
+    const std::string bytes = file(version), whole = look(read(bytes));
+    EXPECT_NE(whole.find("Window"), whole.npos);
+    const KvDbDatabasePtr drawing = readPartially(bytes);
+    EXPECT_EQ(look(drawing), whole) << version;
+    drawing->closeInput();
+    EXPECT_EQ(look(drawing), whole) << version;
+  }
 }
 
 TEST_F(DwgPartial, entitiesStayOnTheirSheetWhenAnotherBecomesCurrent) {
