@@ -13,6 +13,7 @@
 #include "KvStreamBuf.h"
 #include "KvThreads.h"
 #include <deque>
+#include <set>
 #include <vector>
 
 class KvApcAtom;
@@ -128,9 +129,13 @@ public:
   virtual void endProgressMeter();                                               // returns it to the application
   void pmStart(const KvString& text);
   void pmSetLimit(int steps);
-  void pmMeterProgress();
+  void pmMeterProgress(); // at most as often as the limit says
+  void pmComplete();      // after success: the steps that are left, since not every object is read or written
   void pmStop();
   KvMutex& pmMutex() { return m_pmMutex; } // lock it to report progress from several threads
+
+  // Returns true on the first call with this number. The application gets one message for each kind of loss.
+  bool isFirstLoss(KvUInt32 message) { return m_losses.insert(message).second; }
 
   // --- loading with several threads
   bool useMTEngine() const { return m_usesMTEngine; }
@@ -166,8 +171,10 @@ private:
   KvDbObjectIdRefList m_idList;
   KvDbAuditInfo* m_pAuditInfo = nullptr;
   KvDbHostAppProgressMeter* m_pProgressMeter = nullptr;
+  int m_stepsLeft = -1; // until the limit; -1 if there is none
   KvMutex m_idListMutex, m_proxyRefMutex, m_pmMutex;
   std::vector<bool> m_classMtAware;
+  std::set<KvUInt32> m_losses;
   int m_numThreads = 1;
   bool m_isPartiallyOpened = false, m_allowsCPConversion = false, m_isXref = false;
   bool m_usesMTEngine = false, m_isMTMode = false;

@@ -100,6 +100,7 @@ void KvDrawingLoader::load(KvDbDatabase* database, const KvDbReadOptions& option
     readAll();
     KvDbFileFacts::of(database).ownFiles.note(m_pStream->fileName(), saveMark());
     isPartiallyOpened() ? loading.keepController() : closeInput();
+    pmComplete();
     if (options.audit && m_type == KvDb::kDwg && getDwgVer() <= KvDb::vAC15)
       KvDbDatabaseImpl::getImpl(database)->auditFinal(options.audit);
   }

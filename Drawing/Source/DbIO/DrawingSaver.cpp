@@ -173,6 +173,7 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
     if (hasPreview) preview = previewOf(database);
     openW(stream, hasPreview ? &preview : nullptr);
     convertAndCompose();
+    pmComplete();
   }
   writeTo(stream);
   stamp.keep();

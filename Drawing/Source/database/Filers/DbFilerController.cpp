@@ -187,10 +187,16 @@ void KvDbFilerController::pmStart(const KvString& text) {
   if (m_pProgressMeter) m_pProgressMeter->start(text);
 }
 void KvDbFilerController::pmSetLimit(int steps) {
+  m_stepsLeft = steps;
   if (m_pProgressMeter) m_pProgressMeter->setLimit(steps);
 }
 void KvDbFilerController::pmMeterProgress() {
-  if (m_pProgressMeter) m_pProgressMeter->meterProgress();
+  if (!m_pProgressMeter || m_stepsLeft == 0) return;
+  if (m_stepsLeft > 0) --m_stepsLeft;
+  m_pProgressMeter->meterProgress();
+}
+void KvDbFilerController::pmComplete() {
+  while (m_pProgressMeter && m_stepsLeft > 0) pmMeterProgress();
 }
 void KvDbFilerController::pmStop() {
   if (m_pProgressMeter) m_pProgressMeter->stop();

@@ -49,8 +49,8 @@ TEST_F(KvTestHost, aMeterAccompaniesEachFileToItsEnd) {
     services.steps = services.limit = 0;
     work();
     EXPECT_EQ(services.calls, "(<>)") << what;
-    EXPECT_GT(services.steps, 0) << what;
-    EXPECT_LE(services.steps, services.limit) << what;
+    EXPECT_GT(services.limit, 0) << what;
+    EXPECT_EQ(services.steps, services.limit) << what;
   };
   for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
     SCOPED_TRACE(type);
