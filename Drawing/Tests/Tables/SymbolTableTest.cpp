@@ -175,6 +175,12 @@ TEST_F(TableTest, isSearchedByManyThreads) {
   kvThreadsStop(kThreads);
 }
 
+TEST_F(TestDrawing, theApplicationOfTheTypefacesKeepsItsName) {
+  const auto acad = openAs<KvDbSymbolTableRecord>(database->getRegAppAcadId());
+  EXPECT_EQ(errorCodeOf([&] { acad->setName(L"Mine"); }), eInvalidInput);
+  EXPECT_EQ(acad->getName(), L"ACAD");
+}
+
 TEST_F(TestDrawing, aNameIsUsedAgainAndAgain) {
   const KvDbSymbolTablePtr table = openAs<KvDbSymbolTable>(database->getRegAppTableId());
   const auto add = [&](const KvString& name) { return addRecord<KvDbRegAppTableRecord>(table->objectId(), name); };

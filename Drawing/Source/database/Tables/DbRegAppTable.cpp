@@ -35,6 +35,13 @@ public:
                   const KvString&) override {
     return false; // an application finds its data by this name
   }
+  // The typefaces of all text styles, for example, are its extended data.
+  void checkNewName(const KvString& name) const override {
+    if (isDBRO() && !isUndoing() && getName().iCompare(regAppAcadName) == 0 &&
+        objectId() == database()->getRegAppAcadId() && name.iCompare(regAppAcadName) != 0)
+      throw KvError(eInvalidInput);
+    KvDbSymbolTableRecordImpl::checkNewName(name);
+  }
   using KvDbSymbolTableRecordImpl::setXrefBlockId;
   void setXrefBlockId(const KvDbObjectId&, KvDbSymbolTableRecord*) override {}
 
