@@ -224,7 +224,10 @@ private:
   // --- colour and transparency
   void outColor() {
     KvUInt16 word = m_impl.colorIndex();
-    if (m_version <= KvDb::vAC15) return m_pFiler->wrInt16(static_cast<KvInt16>(word));
+    if (m_version <= KvDb::vAC15) {
+      if (!m_impl.m_transparency.isByLayer()) kvdbWarnOfLoss(m_pFiler, msgTransparencyLost);
+      return m_pFiler->wrInt16(static_cast<KvInt16>(word));
+    }
     if (word > kIndexMask) word = KvCmEntityColor::kACIbyLayer; // it is not an index and would be read as flags
     const KvCmEntityColor& color = m_impl.m_entityColor;
     if (!m_impl.colorId().isErased())

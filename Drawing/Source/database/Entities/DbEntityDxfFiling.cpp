@@ -99,8 +99,9 @@ void KvDbEntity::dxfOutFields(KvDbDxfFiler* filer) const {
   KvCmColor color = impl->color();
   replaceNoneByLayer(color);
   if (withDefaults || !color.isByLayer()) color.dxfOut(filer);
-  if (version > KvDb::vAC15 && !impl->m_transparency.isByLayer())
-    filer->wrInt32(440, static_cast<KvInt32>(impl->m_transparency.serializeOut()));
+  if (!impl->m_transparency.isByLayer())
+    version > KvDb::vAC15 ? filer->wrInt32(440, static_cast<KvInt32>(impl->m_transparency.serializeOut()))
+                          : kvdbWarnOfLoss(filer, msgTransparencyLost);
   if (impl->isInvisible()) filer->wrInt16(60, 1);
   filer->wrDoubleOpt(48, impl->m_linetypeScale, 1.0);
   if (version > KvDb::vAC14) {
@@ -127,6 +128,10 @@ void KvDbEntity::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   wrLinetype(filer, impl);
   if (impl->m_entityColor.colorMethod() != KvCmEntityColor::kByLayer)
     filer->wrInt16(62, static_cast<KvInt16>(impl->colorIndex()));
+  if (!impl->m_transparency.isByLayer()) kvdbWarnOfLoss(filer, msgTransparencyLost);
+  if (impl->isInvisible()) kvdbWarnOfLoss(filer, msgInvisibilityLost);
+  if (impl->m_linetypeScale != 1) kvdbWarnOfLoss(filer, msgLinetypeScaleLost);
+  if (lineWeight() != KvDb::kLineWeightByLayer) kvdbWarnOfLoss(filer, msgLineweightLost);
 }
 
 // --- layers and colours that are not defined yet
@@ -209,8 +214,8 @@ void rdLayer(KvDbDxfFiler* filer, Impl* impl) {
   KvDbObjectId id = filer->rdRecordOf(database->getLayerTableId());
   if (id.isNull()) {
     KvString name = filer->rdString();
-    id = name.trimLeft().trimRight().isEmpty() ? database->getLayerZeroId() : KvDbSymUtil::getLayerId(name, database);
-    if (id.isNull() && !name.isEmpty()) return resolveLater<MissingLayerReferenceResolver>(filer, impl, name);
+    if (!name.trimLeft().trimRight().isEmpty()) return resolveLater<MissingLayerReferenceResolver>(filer, impl, name);
+    id = database->getLayerZeroId();
   }
   impl->setLayer(id, true);
 }

@@ -45,6 +45,13 @@ void kvdbReportRepair(KvDbAuditInfo* audit, const KvDbObject* object, const KvSt
   report(audit, object->database(), object, value, validation, repair);
 }
 
+void kvdbWarnOfLoss(const KvDbFiler* filer, KvMessage message) {
+  KvDbFilerController* file = filer->isFile() ? filer->controller() : nullptr;
+  KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
+  const bool isSaving = file && file->getStreamBuf();
+  if (isSaving && file->isFirstLoss(message)) host.warning(host.formatMessage(message));
+}
+
 void kvdbReportUndefined(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,
                          const KvString& repair) {
   KvDbDxfLoader* loader = filer->controller() ? filer->controller()->castToDxfLoader() : nullptr;

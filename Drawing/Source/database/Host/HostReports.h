@@ -28,6 +28,9 @@ void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const Kv
                       const KvString& validation, const KvString& repair);
 void kvdbReportRepair(KvDbAuditInfo* audit, const KvDbObject* object, const KvString& value, const KvString& validation,
                       const KvString& repair);
+// Warns the application that a file has no place for a value; once for each message and file. Does nothing for filers
+// in memory.
+void kvdbWarnOfLoss(const KvDbFiler* filer, KvMessage message);
 // The same for a name that a DXF file uses but does not define. Without an audit, the application gets only one warning
 // for each name when a DXF file is loaded, and none otherwise.
 void kvdbReportUndefined(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,

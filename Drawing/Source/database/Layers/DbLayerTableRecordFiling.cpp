@@ -247,6 +247,7 @@ void KvDbLayerTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   const Impl* impl = implOf<Impl>(this);
   filer->wrInt16(62, impl->getLayerColorIndex(true));
   filer->wrName(6, kvdbNameForFiler(filer, impl->linetypeId()));
+  if (lineWeight() != KvDb::kLineWeightDefault) kvdbWarnOfLoss(filer, msgLineweightLost);
 }
 
 KvResult KvDbLayerTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {

@@ -22,8 +22,8 @@ namespace {
 class DashTexts {
 public:
   explicit DashTexts(const KvDbFiler* filer)
-      : m_isUtf16(filer->dwgVersion() > KvDb::vAC18), m_unit(m_isUtf16 ? 2 : 1), m_size(m_isUtf16 ? 512 : 256),
-        m_codePage(pageOf(filer->database())) {}
+      : m_pFiler(filer), m_isUtf16(filer->dwgVersion() > KvDb::vAC18), m_unit(m_isUtf16 ? 2 : 1),
+        m_size(m_isUtf16 ? 512 : 256), m_codePage(pageOf(filer->database())) {}
 
   void read(KvDbDwgFiler* filer) { filer->rdBytes(m_area, m_size); }
   void write(KvDbDwgFiler* filer) const { filer->wrBytes(m_area, m_size); }
@@ -36,7 +36,10 @@ public:
     const size_t length = m_isUtf16 ? units.size() * 2 : static_cast<size_t>(bytes.getLength()), len = length + m_unit;
     KvUInt8 *const pbuff = m_area + m_end, *const pbuffEnd = m_area + m_size;
     KV_ASSERT(pbuff + len < pbuffEnd);
-    if (len >= m_size - m_end) return static_cast<KvUInt16>(m_size / m_unit - 1);
+    if (len >= m_size - m_end) {
+      kvdbWarnOfLoss(m_pFiler, msgDashTextLost);
+      return static_cast<KvUInt16>(m_size / m_unit - 1);
+    }
     std::memcpy(pbuff, m_isUtf16 ? static_cast<const void*>(units.data()) : bytes.c_str(), length);
     const size_t start = std::exchange(m_end, m_end + len);
     return static_cast<KvUInt16>(start / m_unit);
@@ -59,6 +62,7 @@ private:
     return page == kCpUtf16 ? kCpAnsi1252 : kvCodePageForFiles(page);
   }
 
+  const KvDbFiler* const m_pFiler;
   const bool m_isUtf16;
   const size_t m_unit, m_size;
   const KvCodePageId m_codePage;
@@ -175,6 +179,7 @@ KvUInt32 writeHead(KvDbDxfFiler* filer, const Impl& impl) { // returns the numbe
   filer->wrString(3, impl.m_comments);
   filer->wrInt16(72, impl.m_alignment);
   filer->wrInt16(73, static_cast<KvInt16>(count));
+  if (count < impl.dashes().size()) kvdbWarnOfLoss(filer, msgDashesLost);
   filer->wrDouble(40, impl.patternLength());
   return count;
 }

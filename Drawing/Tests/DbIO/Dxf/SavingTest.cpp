@@ -1,4 +1,6 @@
 // The frame of a save: it changes nothing, tells what it leaves out, and fails without harm.
+#include "DbLine.h"
+#include "DbLinetypeTableRecord.h"
 #include "DbMlineStyle.h"
 #include "DbSymUtl.h"
 #include "DrawingWithEverything.h"
@@ -119,6 +121,42 @@ TEST_F(DxfSaving, tellsNothingWhereNothingIsLost) {
   openAs<KvDbMlineStyle>(old->getCMLSTYLE())->setDescription(L"mine");
   fileOf(old, {KvDb::kDxf, KvDb::vAC12});
   EXPECT_EQ(warnings(), "Objects of the class AcDbMlineStyle have no place in the file, and were left out\n");
+}
+
+TEST_F(DxfSaving, andInDwgFilesTellsOnceOfEachKindOfValueThatTheVersionLacks) {
+  const KvDbBlockTableRecordPtr model = openAs<KvDbBlockTableRecord>(database->getModelSpaceId());
+  KvCmTransparency half;
+  half.setAlphaPercent(0.5);
+  for (int i = 0; i < 2; ++i) {
+    const KvDbLinePtr line = KvDbLine::createObject();
+    model->appendKvDbEntity(line);
+    EXPECT_EQ(line->setTransparency(half), eOk);
+    EXPECT_EQ(line->setVisibility(KvDb::kInvisible), eOk);
+    EXPECT_EQ(line->setLinetypeScale(2), eOk);
+    EXPECT_EQ(line->setLineWeight(KvDb::LineWeight(50)), eOk);
+    const KvDbLinetypeTableRecordPtr dashes = KvDbLinetypeTableRecord::createObject();
+    dashes->setName(KvString().format(L"Dashes %d", i));
+    dashes->setNumDashes(14);
+    for (int k = 0; k < 14; ++k) dashes->setDashLengthAt(k, k % 2 ? -1 : 1);
+    for (int k = 1; k < 4; k += 2) dashes->setTextAt(k, KvString(L'x', 200));
+    KvDbSymbolTablePtr(database->getLinetypeTableId().safeOpenObject(KvDb::kForWrite))->add(dashes);
+  }
+  const struct {
+    KvDbWriteOptions file;
+    std::vector<const char*> lost;
+  } cases[] = {{{KvDb::kDxf, KvDb::vAC12}, {"transparency", "hidden", "linetype scales", "lineweights", "12 dashes"}},
+               {{KvDb::kDxf, KvDb::vAC15}, {"transparency", "12 dashes"}},
+               {{KvDb::kDxf, KvDb::vAC32}, {"12 dashes"}},
+               {{KvDb::kDwg, KvDb::vAC15}, {"transparency", "texts of a linetype"}},
+               {{KvDb::kDwg, KvDb::vAC32}, {"texts of a linetype"}}};
+  for (const auto& each : cases) {
+    warnings();
+    fileOf(database, each.file);
+    const std::string told = warnings();
+    for (const char* lost : each.lost) EXPECT_NE(told.find(lost), told.npos) << lost << " in " << told;
+    EXPECT_EQ(size_t(std::count(told.begin(), told.end(), '\n')), each.lost.size()) << told;
+  }
+  asserted("pbuff + len < pbuffEnd");
 }
 
 TEST_F(DxfSaving, givesEntitiesThePointsThatOtherProgramsExpect) {
