@@ -4,7 +4,7 @@
 #include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Database/DbDatabaseImpl.h"
-#include "DbDictionary.h"
+#include "Dictionaries/DbDictionaryImpl.h"
 #include "DbDwgClassMap.h"
 #include "DbSymUtl.h"
 #include "DbHostAppServices.h"
@@ -105,13 +105,23 @@ KvDbHandle KvDxfFileLoader::handleOfRecord(const KvDbObject* object) const {
   return handle;
 }
 
+// In files up to AC1009, nothing refers to handles, and some programs give the vertices that of their polyline.
+void KvDxfFileLoader::reportSharedHandle(const KvDbHandle& handle) {
+  const KvError error = errorHere(L"the handle " + handle.ascii() + L" is used twice");
+  const bool isHarmless = !m_outline.version.empty() && database()->originalFileVersion() <= KvDb::vAC12;
+  if (!isHarmless)
+    damaged(error);
+  else if (getAuditInfo() || !std::exchange(m_hasSharedHandles, true))
+    dispensable(error);
+}
+
 KvDbObjectPtr KvDxfFileLoader::createObject(KvRxClass* cls) {
   const KvDbObjectPtr object = cls ? KvDbObject::cast(cls->create()) : nullptr;
   if (object.isNull()) throw errorHere(L"objects of the kind " + m_filer.rdString() + L" are unknown");
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const KvDbHandle handle = handleOfRecord(object);
   KvDbObjectId id = handle.isNull() ? KvDbObjectId() : database()->getKvDbObjectId(handle, true);
-  if (id.isValid()) damaged(errorHere(L"the handle " + handle.ascii() + L" is used twice"));
+  if (id.isValid()) reportSharedHandle(handle);
   if (id.isNull() || id.isValid()) id = database()->getKvDbObjectId(database()->handseed(), true);
   if (impl->isAProxy() && impl->getProxyStuff()->representedClass.isNull()) findWrappedClass(*impl->getProxyStuff());
   bind(object, id);
@@ -428,20 +438,22 @@ void KvDxfFileLoader::readNonGraphical() {
     m_nonGraphical.push_back(object->objectId());
 }
 
-// Objects in other sections have their owner there. A dictionary would erase them together with its entry.
+// Objects in other sections have their owner there. A dictionary would erase them together with its entry. Entries for
+// objects that the file lacks are removed without a report, as from DWG files.
 void KvDxfFileLoader::dropForeignEntries() {
   const std::unordered_set<KvDbStub*> own(m_nonGraphical.begin(), m_nonGraphical.end());
   const auto clean = [&](const KvDbObjectId& id) {
     const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject());
     if (dictionary.isNull()) return;
-    std::vector<KvString> foreign;
-    for (KvDbDictionaryIterator& entry : *dictionary)
-      if (!own.contains(entry.objectId()) && entry.objectId().getHandle() < m_outline.handleSeed)
-        foreign.push_back(entry.name());
+    std::vector<std::pair<KvString, bool>> foreign; // and whether there is such an object
+    for (const auto it = KvDbDictionaryImpl::newIterator(dictionary, KvRx::kDictSorted, false); !it->done(); it->next())
+      if (!own.contains(it->objectId()) && it->objectId().getHandle() < m_outline.handleSeed)
+        foreign.emplace_back(it->name(), it->objectId().isValid());
     KvDbBaseHostAppServices& host = kvdbHostOf(database());
-    for (const KvString& key : foreign) {
-      kvdbReportRepair(&m_filer, dictionary, host.formatMessage(msgEntry, key), host.formatMessage(msgIsInvalid),
-                       host.formatMessage(msgRemoved));
+    for (const auto& [key, exists] : foreign) {
+      if (exists)
+        kvdbReportRepair(&m_filer, dictionary, host.formatMessage(msgEntry, key), host.formatMessage(msgIsInvalid),
+                         host.formatMessage(msgRemoved));
       KvDbDictionaryPtr(id.safeOpenObject(KvDb::kForWrite))->remove(key);
     }
   };

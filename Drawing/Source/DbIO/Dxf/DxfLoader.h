@@ -58,6 +58,7 @@ private:
   template<class Step> void repeat(Step step);
   KvRxClass* classOfRecord(); // the class of the object whose name has just been read
   KvDbHandle handleOfRecord(const KvDbObject* object) const;
+  void reportSharedHandle(const KvDbHandle& handle);
   KvDbObjectPtr createObject(KvRxClass* cls); // with the handle of the object whose name has just been read
   KvDb::DwgVersion formOf(const KvDbObject* object) const; // the version that determines the groups of the object
   bool readFields(KvDbObject* object);                     // false if the object has erased itself
@@ -82,5 +83,6 @@ private:
   const KvRxClass* m_pLastClass = nullptr;   // the last class that is valid in this section
   std::set<KvString> m_complaints;
   KvDbObjectId m_beingRead;
+  bool m_hasSharedHandles = false; // the application has been warned
   int m_depth = 0;
 };

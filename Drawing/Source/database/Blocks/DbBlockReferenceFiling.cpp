@@ -159,6 +159,12 @@ void KvDbBlockReference::dxfOut(KvDbDxfFiler* filer) const {
 
 namespace {
 
+// Some programs write blanks beside the name.
+KvDbObjectId blockNamed(const KvString& name, const KvDbDatabase* database) {
+  const KvDbObjectId id = KvDbSymUtil::getBlockId(name, database);
+  return id.isNull() ? KvDbSymUtil::getBlockId(KvString(name).trimLeft().trimRight(), database) : id;
+}
+
 // Files up to AC1009 may refer to a block before they define it, or never define it.
 class BlockNameDxfLoadResolver : public DxfLoadResolver {
 public:
@@ -167,7 +173,7 @@ public:
   void resolve() override {
     if (m_insertId.isErased()) return;
     const KvDbBlockReferencePtr insert = KvDbEntityImpl::openDespiteLock(m_insertId);
-    const KvDbObjectId block = KvDbSymUtil::getBlockId(m_blockName, insert->database());
+    const KvDbObjectId block = blockNamed(m_blockName, insert->database());
     insert->setBlockTableRecord(block.isNull() ? addMissingBlock(insert) : block);
   }
 
@@ -176,8 +182,10 @@ private:
     KvDbBaseHostAppServices& host = kvdbHostOf(insert->database());
     const KvString missing = host.formatMessage(msgIsMissing, m_blockName), invalid = host.formatMessage(msgIsInvalid);
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
+    const KvString name = validName();
+    if (const KvDbObjectId id = KvDbSymUtil::getBlockId(name, insert->database()); !id.isNull()) return id;
     try {
-      block->setName(m_blockName.left(1) == L"*" ? m_blockName.left(2) : m_blockName);
+      block->setName(name);
     } catch (const KvError&) {
       if (!filer->getAuditInfo()) throw;
       block->setName(kvDbGenerateName(m_insertId, &host));
@@ -187,6 +195,14 @@ private:
     const KvDbObjectId id = table->add(block);
     kvdbReportRepair(filer, insert, missing, invalid, host.formatMessage(msgCreated));
     return id;
+  }
+
+  KvString validName() const { // the name itself if it cannot be repaired
+    if (m_blockName.left(1) == L"*") return m_blockName.left(2);
+    KvString decoded = KvCharMapper::convertCIFcoding(m_blockName), valid;
+    const KvResult failed =
+        KvDbSymUtil::repairSymbolName(valid, decoded.trimLeft().trimRight(), nullptr, true, L'_', false);
+    return failed == eOk ? valid : m_blockName;
   }
 
   KvDbObjectId m_insertId;
@@ -208,7 +224,7 @@ KvString normalizeR12BlockName(const KvDbBlockReference* insert, const KvString&
 void takeBlockName(KvDbBlockReferenceImpl* impl, const KvString& name, const KvDbDxfFiler* filer) {
   const KvDbDatabase* database = impl->database() ? impl->database() : filer->database();
   if (!database) throw KvError(eNoDatabase);
-  const KvDbObjectId id = KvDbSymUtil::getBlockId(name, database);
+  const KvDbObjectId id = blockNamed(name, database);
   impl->setBlockRecordId(id);
   if (KvDbDxfLoader* loader = id.isNull() && filer->controller() ? filer->controller()->castToDxfLoader() : nullptr)
     loader->addResolver(KvRxObjectImpl<BlockNameDxfLoadResolver>::createObject(impl->objectId(), name));

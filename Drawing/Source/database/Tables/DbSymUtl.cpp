@@ -18,7 +18,11 @@ KvDbObjectId find(const KvDbObjectId& tableId, const KvString& name) {
 }
 } // namespace
 
-KvDbObjectId KvDbDxfFiler::rdRecordOf(const KvDbObjectId& table) { return find(table, rdString()); }
+KvDbObjectId KvDbDxfFiler::rdRecordOf(const KvDbObjectId& table) {
+  KvString name = rdString();
+  const KvDbObjectId id = find(table, name);
+  return id.isNull() ? find(table, name.trimLeft().trimRight()) : id; // some programs write blanks beside it
+}
 
 KvDbObjectId KvDbSymUtil::getBlockId(const KvString& name, const KvDbDatabase* database) {
   return database ? find(database->getBlockTableId(), name) : KvDbObjectId();

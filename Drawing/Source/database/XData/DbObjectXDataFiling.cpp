@@ -341,6 +341,18 @@ bool mayPrecedeApps(const KvDbObjectImpl& impl, const KvDbDxfFiler* filer) {
           impl.getObject()->isKindOf(KvDbRegAppTableRecord::desc()));
 }
 
+// Returns false for a group that does not belong there and, in a recovery, for a value that cannot be read.
+bool readEntry(KvXDataIterator& writer, KvDbDxfFiler* filer) {
+  if (!filer->getAuditInfo()) return writer.dxfInItem(filer);
+  filer->nextItem(); // throws if the code cannot be read: then the rest of the object is lost
+  filer->pushBackItem();
+  try {
+    return writer.dxfInItem(filer);
+  } catch (const KvError&) {
+    return false;
+  }
+}
+
 void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
   filer->nextItem();
   const KvString app = filer->rdString();
@@ -363,7 +375,7 @@ void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
       filer->pushBackItem();
       if (next < 1000) break;
     }
-    if (writer->dxfInItem(filer)) continue;
+    if (readEntry(*writer, filer)) continue;
     filer->pushBackItem();
     report(
         impl, filer,

@@ -270,6 +270,54 @@ TEST_F(DxfFiles, getTheBlocksThatTheirReferencesMiss) {
   EXPECT_FALSE(KvDbSymUtil::getBlockId(L"Gone", throughFile(drawing, {KvDb::kDxf})).isNull());
 }
 
+TEST_F(DxfFiles, mayHaveBlanksBesideNames) {
+  const KvDbDatabasePtr drawing =
+      read(dxf(header("AC1015") +
+               section("TABLES", table("LTYPE", "0 LTYPE|2 Dots|70 0|") + table("LAYER", "0 LAYER|2 Walls|70 0|")) +
+               section("BLOCKS", "0 BLOCK|2 Door|70 0|" + kCircle + "0 ENDBLK|") +
+               section("ENTITIES", "0 INSERT|8 Walls |6  Dots|2 Door |0 INSERT|2  Door|0 INSERT|2  1/2 |") + "0 EOF|"));
+  const auto references = entitiesOf(drawing->getModelSpaceId());
+  for (const KvDbBlockReferencePtr reference : {references.at(0), references.at(1)})
+    EXPECT_EQ(kindsIn(reference->blockTableRecord()), "CIRCLE");
+  EXPECT_EQ(references[0]->layer(), L"Walls");
+  EXPECT_EQ(references[0]->linetype(), L"Dots");
+  EXPECT_EQ(KvDbSymUtil::getSymbolName(KvDbBlockReferencePtr(references.at(2))->blockTableRecord()), L"1_2");
+}
+
+TEST_F(DxfFiles, ofTheOldestVersionMayUseAHandleTwice) {
+  const std::string polyline = "0 POLYLINE|5 90|66 1|0 VERTEX|5 90|10 1|0 VERTEX|5 91|10 2|0 SEQEND|";
+  const KvDbDatabasePtr drawing = read(dxf(header("AC1009") + section("ENTITIES", polyline + polyline) + "0 EOF|"));
+  EXPECT_EQ(kindsIn(drawing->getModelSpaceId()), "POLYLINE POLYLINE");
+  const std::string told = warnings();
+  EXPECT_NE(told.find("90 is used twice"), told.npos);
+  EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 1) << told;
+}
+
+TEST_F(DxfFiles, loseOnlyAnUnreadableValueOfExtendedDataInARecovery) {
+  KvDbAuditInfo audit;
+  const KvDbDatabasePtr drawing = services.recoverFile(
+      streamOf(dxf(header("AC1015") + section("TABLES", table("APPID", "0 APPID|2 OWN|70 0|")) +
+                   section("ENTITIES", kLine + "1001 OWN|1070 1|1040 1,5|1010 x|1020 2|1030 3|1070 2|") + "0 EOF|"))
+          .get(),
+      &audit);
+  EXPECT_EQ(audit.numErrors(), 2);
+  KvResBufPtr data = entitiesOf(drawing->getModelSpaceId()).at(0)->xData(L"OWN");
+  for (const KvInt16 expected : {1, 2}) EXPECT_EQ((data = data->next())->getInt16(), expected);
+}
+
+TEST_F(DxfFiles, giveDictionariesNoEntryWithoutAnObject) {
+  const KvDbDatabasePtr drawing =
+      read(dxf(section("OBJECTS", "0 DICTIONARY|5 C|100 AcDbDictionary|3 MINE|350 D|3 GONE|350 E|"
+                                  "0 DICTIONARY|5 D|330 C|100 AcDbDictionary|3 LOST|350 F|") +
+               "0 EOF|"));
+  const KvDbDictionaryPtr root = drawing->getNamedObjectsDictionaryId().safeOpenObject();
+  EXPECT_TRUE(root->has(L"MINE"));
+  EXPECT_FALSE(root->has(L"GONE"));
+  const KvDbDictionaryPtr mine = root->getAt(L"MINE", KvDb::kForRead);
+  EXPECT_EQ(mine->numEntries(), 0u);
+  EXPECT_TRUE(mine->getAt(L"LOST").isNull());
+}
+
 // The head of the second block does so.
 TEST_F(DxfFiles, areNotDamagedByAnObjectThatErasesItself) {
   const KvDbDatabasePtr drawing =
