@@ -13,6 +13,7 @@
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
 #include "DbLine.h"
+#include "DbLinetypeTableRecord.h"
 #include "DbObjectContextPE.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbSelectionSet.h"
@@ -20,9 +21,12 @@
 #include "DbSpatialFilter.h"
 #include "DbSymUtl.h"
 #include "DbText.h"
+#include "DbTextStyleTableRecord.h"
 #include "DbUtils.h"
 #include "DbViewTable.h"
 #include "DbViewport.h"
+#include "DbXrecord.h"
+#include "DrawingWithEverything.h"
 #include "LostReferences.h"
 #include "PagesInMemory.h"
 #include "RealDrawings.h"
@@ -34,8 +38,11 @@
 
 namespace {
 
-const KvDbWriteOptions kFormats[] = {
-    {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDwg, KvDb::vAC32}, {KvDb::kDxf, KvDb::vAC12}, {KvDb::kDxf, KvDb::vAC32}};
+constexpr KvDb::DwgVersion kVersions[] = {KvDb::vAC15, KvDb::vAC18, KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
+const KvDbWriteOptions kFormats[] = {{KvDb::kDwg, KvDb::vAC15}, {KvDb::kDwg, KvDb::vAC18}, {KvDb::kDwg, KvDb::vAC24},
+                                     {KvDb::kDwg, KvDb::vAC27}, {KvDb::kDwg, KvDb::vAC32}, {KvDb::kDxf, KvDb::vAC12},
+                                     {KvDb::kDxf, KvDb::vAC15}, {KvDb::kDxf, KvDb::vAC18}, {KvDb::kDxf, KvDb::vAC21},
+                                     {KvDb::kDxf, KvDb::vAC24}, {KvDb::kDxf, KvDb::vAC27}, {KvDb::kDxf, KvDb::vAC32}};
 
 template<class T = KvDbObject> KvSmartPtr<T> openAs(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) {
   return id.safeOpenObject(mode);
@@ -80,6 +87,11 @@ protected:
   }
   KvDbObjectId model() const { return drawing->getModelSpaceId(); }
   KvDbObjectId addLayer(const KvChar* name) { return KvDbSymUtil::getLayerId(drawing, name); }
+  template<class Record> KvDbObjectId addRecord(const KvDbObjectId& table, const KvString& name) {
+    const KvSmartPtr<Record> record = Record::createObject();
+    record->setName(name);
+    return openAs<KvDbSymbolTable>(table)->add(record);
+  }
   KvDbObjectContextCollection* scales() const {
     return drawing->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION);
   }
@@ -219,11 +231,75 @@ protected:
     if (chance()) viewport->freezeLayersInViewport({any(layers)});
     viewport->setOn();
   }
+  void changeStyles() {
+    const std::vector<KvDbObjectId> all = allIn(model());
+    if (all.empty()) return;
+    const auto entity = openAs<KvDbEntity>(any(all));
+    const KvString name = KvString().format(L"Style %d", upTo(4));
+    KvDbObjectId linetype = KvDbSymUtil::getLinetypeId(name, drawing),
+                 style = KvDbSymUtil::getTextStyleId(name, drawing);
+    if (KvDbObjectIdArray unused{linetype, style}; upTo(4) == 0) {
+      drawing->purge(unused);
+      for (const KvDbObjectId& id : unused) EXPECT_EQ(openAs(id)->erase(), eOk);
+      return;
+    }
+    if (const KvDbTextPtr text = KvDbText::cast(entity); !text.isNull()) {
+      if (style.isNull()) style = addRecord<KvDbTextStyleTableRecord>(drawing->getTextStyleTableId(), name);
+      return text->setTextStyle(style);
+    }
+    if (linetype.isNull()) {
+      linetype = addRecord<KvDbLinetypeTableRecord>(drawing->getLinetypeTableId(), name);
+      openAs<KvDbLinetypeTableRecord>(linetype)->setNumDashes(2);
+    }
+    EXPECT_EQ(entity->setLinetype(linetype), eOk);
+  }
+  void changeProperties() {
+    const std::vector<KvDbObjectId> all = allIn(model());
+    if (all.empty()) return;
+    const auto entity = openAs<KvDbEntity>(any(all));
+    KvCmColor color;
+    color.setRGB(static_cast<KvUInt8>(upTo(256)), 20, 30);
+    KvCmTransparency half;
+    half.setAlphaPercent(0.5);
+    switch (upTo(8)) {
+    case 0: EXPECT_EQ(entity->setColor(color), eOk); break;
+    case 1: EXPECT_EQ(entity->setTransparency(half), eOk); break;
+    case 2: EXPECT_EQ(entity->setLineWeight(KvDb::LineWeight(chance() ? 50 : 13)), eOk); break;
+    case 3: EXPECT_EQ(entity->setLinetypeScale(1 + upTo(3)), eOk); break;
+    case 4: EXPECT_EQ(entity->setVisibility(chance() ? KvDb::kVisible : KvDb::kInvisible), eOk); break;
+    case 5: EXPECT_EQ(entity->setMaterial(drawing->globalMaterialId()), eOk); break;
+    case 6: entity->setCastShadows(chance()); break;
+    default: drawing->setLTSCALE(1 + upTo(5));
+    }
+  }
+  void changeData() { // of applications, which may refer to anything
+    const std::vector<KvDbObjectId> all = allIn(model());
+    if (all.empty()) return;
+    const auto entity = openAs<KvDbEntity>(any(all));
+    const KvDbObjectId layer = any(layers), other = any(all);
+    if (chance()) {
+      const KvResBufPtr data = KvResBuf::newRb(1001, KvString(L"NOTES"));
+      drawing->newRegApp(L"NOTES");
+      data->setNext(KvResBuf::newRb(1003, KvDbSymUtil::getSymbolName(layer)))->setNext(KvResBuf::newRb(1005, other));
+      return entity->setXData(data);
+    }
+    const auto notes = openAs<KvDbDictionary>(drawing->getNamedObjectsDictionaryId());
+    const KvString key = KvString().format(L"Note %d", upTo(4));
+    // in a transaction, the dictionary lists it until the end
+    if (const KvDbObjectId old = notes->getAt(key); !old.isErased()) return (void)openAs(old)->erase();
+    const KvDbXrecordPtr note = KvDbXrecord::createObject();
+    const KvDbObjectId id = notes->setAt(key, note);
+    const KvResBufPtr data = KvResBuf::newRb(340, layer);
+    data->setNext(KvResBuf::newRb(330, other))->setNext(KvResBuf::newRb(1, KvString(L"\u00D8 2")));
+    EXPECT_EQ(note->setFromRbChain(data), eOk);
+    entity->addPersistentReactor(id);
+  }
   void change() {
     using Change = void (Together::*)();
     constexpr Change kChanges[] = {&Together::changeShapes,   &Together::changeClips,   &Together::changeScales,
                                    &Together::changeLayers,   &Together::changeXrefs,   &Together::editInPlace,
-                                   &Together::changeSelected, &Together::changeLayouts, &Together::explode};
+                                   &Together::changeSelected, &Together::changeLayouts, &Together::explode,
+                                   &Together::changeStyles,   &Together::changeData,    &Together::changeProperties};
     const int kind = upTo(static_cast<int>(std::size(kChanges)) + 2);
     (this->*kChanges[kind < static_cast<int>(std::size(kChanges)) ? kind : 0])();
   }
@@ -257,6 +333,29 @@ protected:
   static bool isNewInDxf(const DrawingImage::Difference& each) {
     const bool isTheirFormat = each.name.find("ContextData") != std::string::npos && each.value == "#5";
     return isNewInFile(each) || isTheirFormat;
+  }
+  void dropUnusedBlocks() { // anonymous ones, which are not read from DWG files
+    for (const KvDbObjectId& id : openAs<KvDbBlockTable>(drawing->getBlockTableId())->ids()) {
+      const auto block = openAs<KvDbBlockTableRecord>(id);
+      KvDbObjectIdArray users;
+      block->getBlockReferenceIds(users, false);
+      if (block->isAnonymous() && !block->isLayout() && users.isEmpty()) (void)block->erase();
+    }
+  }
+  // Without the groups that only DWG files up to AC1018 have for newer properties. The xrecords of layer states have
+  // groups that DXF files of AC1015 lack.
+  void expectDwgAndDxfToAgree() {
+    services.setSAVEROUNDTRIP(0);
+    for (const KvDb::DwgVersion version : kVersions) {
+      const auto isExpected = [&](const DrawingImage::Difference& each) {
+        const bool isOfState = each.name.starts_with("AcDbXrecord(") || each.name.starts_with("AcDbDictionary(");
+        return isNewInDxf(each) || (version == KvDb::vAC15 && isOfState);
+      };
+      EXPECT_TRUE(sameDrawings(throughFile(drawing, {KvDb::kDwg, version}), throughFile(drawing, {KvDb::kDxf, version}),
+                               isExpected))
+          << "DWG and DXF, version " << version;
+    }
+    services.setSAVEROUNDTRIP(1);
   }
   void expectSound() {
     KvDbAuditInfo info;
@@ -294,6 +393,7 @@ protected:
     if (HasFailure()) return;
     drawing->startUndoRecord();
     KvDbXRefMan::unloadAll(drawing); // as they are after loading a file
+    dropUnusedBlocks();
     expectSound();
     result = std::make_unique<DrawingImage>(drawing);
     drawing->save(&disk);
@@ -302,7 +402,7 @@ protected:
     EXPECT_TRUE(sameDrawings(saved, written, isTimeOfChange)) << "saved in place and written anew";
     if (isNew) {
       EXPECT_TRUE(sameDrawings(drawing, saved, isNewInFile)) << "saved";
-      EXPECT_TRUE(sameDrawings(saved, throughFile(drawing, {KvDb::kDxf}), isNewInDxf)) << "DWG and DXF";
+      expectDwgAndDxfToAgree();
     }
     expectNoLostReferences();
     EXPECT_TRUE(sameDrawings(*result, DrawingImage(drawing), isTimeOfChange)) << "changed by saving";
@@ -377,6 +477,10 @@ private:
 
 TEST_F(Together, leaveNewDrawingsSound) {
   run(10, 60, true, [&] { return services.createDatabase(true, KvDb::kMetric); });
+}
+
+TEST_F(Together, leaveDrawingsWithEverythingSound) {
+  run(5, 60, true, [&] { return drawingWithEverything(services); });
 }
 
 KvDbDatabasePtr readWithoutErrors(KvDbHostAppServices& host, const std::string& bytes) {
