@@ -351,13 +351,15 @@ protected:
         const bool isOfState = each.name.starts_with("AcDbXrecord(") || each.name.starts_with("AcDbDictionary(");
         return isNewInDxf(each) || (version == KvDb::vAC15 && isOfState);
       };
-      EXPECT_TRUE(sameDrawings(throughFile(drawing, {KvDb::kDwg, version}), throughFile(drawing, {KvDb::kDxf, version}),
-                               isExpected))
-          << "DWG and DXF, version " << version;
+      SCOPED_TRACE(testing::Message() << "version " << version);
+      const KvDbDatabasePtr dwg = throughFile(drawing, {KvDb::kDwg, version}),
+                            dxf = throughFile(drawing, {KvDb::kDxf, version});
+      EXPECT_TRUE(sameDrawings(dwg, dxf, isExpected)) << "DWG and DXF";
+      for (KvDbDatabase* read : {dwg.get(), dxf.get()}) expectSound(read);
     }
     services.setSAVEROUNDTRIP(1);
   }
-  void expectSound() {
+  static void expectSound(KvDbDatabase* drawing) {
     KvDbAuditInfo info;
     drawing->auditDatabase(&info);
     for (const KvAuditInfo::Report& each : info.reports())
@@ -394,7 +396,7 @@ protected:
     drawing->startUndoRecord();
     KvDbXRefMan::unloadAll(drawing); // as they are after loading a file
     dropUnusedBlocks();
-    expectSound();
+    expectSound(drawing);
     result = std::make_unique<DrawingImage>(drawing);
     drawing->save(&disk);
     const KvDbDatabasePtr saved = services.readFile(&disk);
