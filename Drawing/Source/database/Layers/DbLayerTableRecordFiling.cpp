@@ -164,7 +164,7 @@ void setLinetypeByName(KvDbLayerTableRecord* layer, const KvString& name, KvDbDx
   KvDbFilerController* controller = filer->controller();
   const KvDbSymbolTablePtr linetypes = KvDbSymbolTable::cast(filer->database()->getLinetypeTableId().openObject());
   if (!linetypes.isNull())
-    setFoundLinetype(layer, linetypes->getAt(name), name, filer);
+    setFoundLinetype(layer, filer->rdRecordOf(linetypes->objectId()), name, filer);
   else if (KvDbDxfLoader* loader = controller ? controller->castToDxfLoader() : nullptr)
     loader->addResolver(KvRxObjectImpl<LinetypeDxfLoadResolver>::createObject(layer->objectId(), name));
 }

@@ -271,15 +271,16 @@ TEST_F(DxfFiles, getTheBlocksThatTheirReferencesMiss) {
 }
 
 TEST_F(DxfFiles, mayHaveBlanksBesideNames) {
-  const KvDbDatabasePtr drawing =
-      read(dxf(header("AC1015") +
-               section("TABLES", table("LTYPE", "0 LTYPE|2 Dots|70 0|") + table("LAYER", "0 LAYER|2 Walls|70 0|")) +
-               section("BLOCKS", "0 BLOCK|2 Door|70 0|" + kCircle + "0 ENDBLK|") +
-               section("ENTITIES", "0 INSERT|8 Walls |6  Dots|2 Door |0 INSERT|2  Door|0 INSERT|2  1/2 |") + "0 EOF|"));
+  const KvDbDatabasePtr drawing = read(
+      dxf(header("AC1015") +
+          section("TABLES", table("LTYPE", "0 LTYPE|2 Dots|70 0|") + table("LAYER", "0 LAYER|2 Walls|70 0|6 Dots |")) +
+          section("BLOCKS", "0 BLOCK|2 Door|70 0|" + kCircle + "0 ENDBLK|") +
+          section("ENTITIES", "0 INSERT|8 Walls |6  Dots|2 Door |0 INSERT|2  Door|0 INSERT|2  1/2 |") + "0 EOF|"));
   const auto references = entitiesOf(drawing->getModelSpaceId());
   for (const KvDbBlockReferencePtr reference : {references.at(0), references.at(1)})
     EXPECT_EQ(kindsIn(reference->blockTableRecord()), "CIRCLE");
   EXPECT_EQ(references[0]->layer(), L"Walls");
+  EXPECT_EQ(openAs<KvDbLayerTableRecord>(references[0]->layerId())->linetypeObjectId(), references[0]->linetypeId());
   EXPECT_EQ(references[0]->linetype(), L"Dots");
   EXPECT_EQ(KvDbSymUtil::getSymbolName(KvDbBlockReferencePtr(references.at(2))->blockTableRecord()), L"1_2");
 }
