@@ -257,6 +257,8 @@ public:
   virtual void startTransaction();
   virtual bool flushAllTransactedChanges(); // sends the pending notifications of changes; false if there are none
   virtual void endTransaction();
+  // If the library has started the innermost transaction, for an operation that calls a reactor, this refuses the
+  // operation: it takes its changes back when it ends, and throws. A save cannot be refused in this way.
   virtual void abortTransaction();
   virtual int numActiveTransactions();
 
@@ -342,7 +344,7 @@ public:
   void redo(); // does nothing if there is no step; throws eNotApplicable if a reactor aborts the transaction of redo
   void clearUndo(); // an open transaction can still be aborted
   void clearRedo();
-  void setUndoMark(); // adds a mark, as a step of its own
+  void setUndoMark(); // adds a mark, as a step of its own; without an undo controller, to the next step
   void undoBack();    // reverts all steps back to the last mark, or all steps if there is none
   bool hasUndoMark() const;
   int getUNDOMARKS() const;

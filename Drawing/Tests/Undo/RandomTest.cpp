@@ -55,6 +55,7 @@ struct History {
   std::deque<Step> steps; // newest last
   bool isOpen = false;    // the newest one still grows
   bool isBlockStarted = false;
+  bool isMarked = false; // the next step will be; only without a controller
 };
 
 struct Thrown {};
@@ -164,11 +165,12 @@ protected:
   void begin(History& history, const Model& state, History::Kind kind = History::kPlain) {
     end(history);
     if (limit == 0) history.steps.clear();
-    history.steps.push_back({state, kind});
+    history.steps.push_back({state, std::exchange(history.isMarked, false) ? History::kMark : kind});
     history.isOpen = true;
   }
   void startStep(History::Kind kind = History::kPlain) {
-    kind == History::kPlain ? end(undo) : begin(undo, model, kind);
+    kind == History::kPlain || limit == 0 ? end(undo) : begin(undo, model, kind);
+    undo.isMarked = kind == History::kMark && limit == 0;
     redo = {};
     hasSteps = true;
   }
@@ -248,10 +250,7 @@ protected:
       after.ltscale = 1 + double(pick(1000));
       if (after == model) return;
       return change(after, [&] { database->setLTSCALE(after.ltscale); });
-    case 7:
-      trouble.in = 0; // recorded before the notice that could refuse it
-      after.dimasz = model.dimasz + 1;
-      return change(after, [&] { database->setDimasz(after.dimasz); });
+    case 7: after.dimasz = model.dimasz + 1; return change(after, [&] { database->setDimasz(after.dimasz); });
     case 8: after.project += L"\U0001F3E0"; return change(after, [&] { database->setPROJECTNAME(after.project); });
     case 9: after.things[i].points.push_back(1); return change(after, [&] { openInAnyWay(ids[i])->addPoint(1); });
     case 10: {
@@ -323,8 +322,8 @@ protected:
       redone.kind = kind;
       if (kind == History::kBlockBegin) undo.isBlockStarted = false;
     }
-    undo.isOpen = false;
-    begin(redo, redone.state, redone.kind);
+    undo.isOpen = undo.isMarked = false;
+    begin(redo, redone.state, limit ? redone.kind : History::kPlain);
     model = step.state;
     return kind;
   }
@@ -337,6 +336,7 @@ protected:
     if (redo.steps.empty()) return;
     const History::Step step = redo.steps.back();
     redo.steps.pop_back();
+    undo.isMarked = false;
     begin(undo, model, step.kind);
     if (step.kind == History::kBlockBegin) undo.isBlockStarted = true;
     model = step.state;
@@ -358,8 +358,8 @@ protected:
     }
     const bool begins = oneIn(2);
     database->blockUndoRecording(begins);
-    if (undo.isBlockStarted) startStep(limit ? History::kBlockEnd : History::kPlain);
-    if (begins) startStep(limit ? History::kBlockBegin : History::kPlain);
+    if (undo.isBlockStarted) startStep(History::kBlockEnd);
+    if (begins) startStep(History::kBlockBegin);
     undo.isBlockStarted = begins;
   }
 
@@ -434,7 +434,7 @@ protected:
 
   bool isAsModelled() {
     trouble.in = disk.in = 0;
-    int marks = 0;
+    int marks = undo.isMarked;
     bool isInBlock = false;
     for (auto step = undo.steps.rbegin(); step != undo.steps.rend(); ++step) {
       if (step->kind == History::kBlockEnd || step->kind == History::kBlockBegin)

@@ -5,6 +5,7 @@
 #include "DbDatabaseReactor.h"
 #include "DbXrecord.h"
 #include "ResBuf.h"
+#include "Undo/AllOrNothing.h"
 #include "Undo/DatabaseRecords.h"
 #include "UndoHost.h"
 
@@ -139,6 +140,55 @@ TEST_F(Undo, ofABlockTakesTheLastStepIfNoOthersAreKept) {
   EXPECT_FALSE(database->hasUndo());
 }
 
+TEST_F(Undo, cannotBeRedoneIfAReactorChangesTheDrawingFirst) {
+  struct Busy : KvStaticRxObject<KvDbDatabaseReactor> {
+    std::function<void()> work;
+    void undoStarted(const KvDbDatabase*, bool) override { work(); }
+  } busy;
+  busy.work = [&] { add(); };
+  for (const KvInt32 value : {2, 3}) {
+    database->startUndoRecord();
+    setColour(value);
+  }
+  database->undo();
+  database->addReactor(&busy);
+  EXPECT_EQ(errorCodeOf([&] { database->redo(); }), eNotApplicable);
+  EXPECT_EQ(colour(), 2);
+  busy.work = [] {};
+  database->undo(); // the change of the reactor
+  busy.work = [&] { add(); };
+  database->undo(); // also takes back what the reactor changes now
+  EXPECT_EQ(colour(), 1);
+  busy.work = [] {};
+  database->redo();
+  EXPECT_EQ(colour(), 2);
+  busy.work = [&] { database->clearUndo(); };
+  EXPECT_EQ(errorCodeOf([&] { database->undo(); }), eNothingToUndo);
+  database->removeReactor(&busy);
+}
+
+TEST_F(Undo, historyIsNotTouchedByWorkThatIsTakenBack) {
+  createDrawing(100);
+  id = add();
+  database->startTransaction();
+  setColour(2);
+  database->endTransaction();
+  StepsInMemory::isFull = true;
+  kvdbWithoutTrace(database, [&] { setColour(3); });
+  StepsInMemory::isFull = false;
+  setColour(4);
+  database->undo();
+  EXPECT_EQ(colour(), 0);
+
+  createDrawing(100);
+  id = add();
+  kvdbWithoutTrace(database, [&] { setColour(3); });
+  kvdbAllOrNothing(database, [&] { setColour(4); });
+  EXPECT_EQ(open(id)->erase(), eOk);
+  KvDbObjectPtr object;
+  EXPECT_EQ(id.openObject(object, KvDb::kForRead, true), ePermanentlyErased) << "there is no history";
+}
+
 TEST_F(Undo, restoresSettingsAlsoAfterTheDrawingItselfWasRecorded) {
   database->startUndoRecord();
   database->assertWriteEnabled(true, true);
@@ -254,6 +304,18 @@ TEST_F(Undo, differencesOutliveChangesThatAreNotRecorded) {
   EXPECT_EQ(open(id, KvDb::kForRead)->points(), std::vector<double>({1, 2, 3}));
   database->undo();
   EXPECT_EQ(open(id, KvDb::kForRead)->points(), std::vector<double>());
+}
+
+TEST_F(Undo, differencesOfAForgottenHistoryAreNoStep) {
+  kvdbSetDiffUndoEnabled(true);
+  database->startUndoRecord();
+  ShapePtr held = open(id);
+  held->changePoints() = {1};
+  database->startTransaction();
+  database->clearUndo();
+  database->endTransaction();
+  held = nullptr;
+  EXPECT_FALSE(database->hasUndo());
 }
 
 TEST_F(Undo, differencesOutliveWhatReactorsChangeMeanwhile) {

@@ -429,17 +429,24 @@ TEST_F(Settings, takeTheScaleOfLeadersFromTheirStyle) {
   EXPECT_EQ(asserted("Invalid Execution."), 1);
 }
 
-TEST_F(Settings, ofDimensionsAreRecordedBeforeReactorsHearOfThem) {
-  KvDbDatabaseState* impl = KvDbDatabaseState::getImpl(database);
-  const double scale = database->getLTSCALE(), size = database->dimasz();
-  impl->setWriteEnabled(false); // so undo records cannot be written
-  EXPECT_THROW(database->setDimasz(7), KvError);
-  EXPECT_TRUE(listener.heard.empty());
-  EXPECT_THROW(database->setLTSCALE(7), KvError);
-  EXPECT_EQ(listener.heard, (std::vector<std::string>{"will LTSCALE", "own will LTSCALE"}));
-  impl->setWriteEnabled(true);
-  EXPECT_TRUE(database->getLTSCALE() == scale && database->dimasz() == size);
-  EXPECT_EQ(asserted("Invalid Execution."), 2);
+TEST_F(Settings, areNotRecordedIfAReactorRefuses) {
+  struct Refusal {};
+  struct Refuser : KvEditorReactor {
+    void sysVarWillChange(KvDbDatabase*, const KvString&) override { throw Refusal(); }
+  };
+  const KvSmartPtr<Refuser> refuser = KvRxObjectImpl<Refuser>::createObject();
+  database->clearUndo();
+  startChangedStep(database);
+  database->undo();
+  kvrxEvent()->addReactor(refuser);
+  for (const auto& [name, value] : {std::pair(L"LTSCALE", KvResBuf::newRb(40, 2.0)),
+                                    {L"DIMASZ", KvResBuf::newRb(40, 2.0)},
+                                    {L"USERS1", KvResBuf::newRb(1, L"2")},
+                                    {L"IMAGEFRAME", KvResBuf::newRb(70, KvInt16(2))}}) {
+    EXPECT_THROW(database->setSysVar(name, value), Refusal);
+    EXPECT_TRUE(database->hasRedo() && !database->hasUndo()) << KvString(name).toUtf8();
+  }
+  kvrxEvent()->removeReactor(refuser);
 }
 
 TEST_F(Settings, keepAPointThatTheNewOneHardlyDiffersFrom) {

@@ -28,11 +28,11 @@ void KvDbDatabaseImpl::auditHeaderVariables(KvDbAuditInfo* auditInfo) {
   const KvDb::MeasurementValue measurement = getMEASUREMENT();
 #define KV_HDR(N, T, Mode, Undo, Check, ByName, ...)                                                                   \
   KvSysVarAuditor<T>(reports, L"" #N, m_##N, variableDefault<T>(measurement, __VA_ARGS__), [&](const T& value) {       \
-    KV_IF_REPLAYED(Mode, return kvdbChangeHeaderVariable(                                                              \
-                             *drawing,                                                                                 \
-                             KvVariable{L"" #N, Undo, &KvDbDatabaseReactor::headerSysVar_##N##_WillChange,             \
-                                        &KvDbDatabaseReactor::headerSysVar_##N##_Changed},                             \
-                             m_##N, value);)                                                                           \
+    KV_IF_REPLAYED(                                                                                                    \
+        Mode, return kvdbChangeVariable(*drawing,                                                                      \
+                                        KvVariable{L"" #N, Undo, &KvDbDatabaseReactor::headerSysVar_##N##_WillChange,  \
+                                                   &KvDbDatabaseReactor::headerSysVar_##N##_Changed},                  \
+                                        m_##N, value);)                                                                \
     storePlain(drawing, L"" #N, value);                                                                                \
   }).Check;
 #include "Variables/HeaderVariables.def"
@@ -46,11 +46,10 @@ void KvDimensionInfo::auditDimInfo(KvDbAuditInfo* auditInfo, KvDbDatabase* datab
 #define KV_DIM(N, T, ...)                                                                                              \
   const auto storeDim##N = [&](const T& value) {                                                                       \
     if (object) return void(m_dim##N = value);                                                                         \
-    kvdbChangeDimensionVariable(*database,                                                                             \
-                                KvVariable{L"dim" #N, kUndoDim##N,                                                     \
-                                           &KvDbDatabaseReactor::headerSysVar_dim##N##_WillChange,                     \
-                                           &KvDbDatabaseReactor::headerSysVar_dim##N##_Changed},                       \
-                                m_dim##N, value);                                                                      \
+    kvdbChangeVariable(*database,                                                                                      \
+                       KvVariable{L"dim" #N, kUndoDim##N, &KvDbDatabaseReactor::headerSysVar_dim##N##_WillChange,      \
+                                  &KvDbDatabaseReactor::headerSysVar_dim##N##_Changed},                                \
+                       m_dim##N, value);                                                                               \
   };
 #include "Variables/DimensionVariables.def"
 #define KV_DIM(N, T, Dxf, Check, ...)                                                                                  \

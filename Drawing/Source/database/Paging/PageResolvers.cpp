@@ -102,13 +102,13 @@ KvDbObjectPtr KvObjUnloadResolverEx::load(KvDbFilerController& controller) const
 
 KvRxObjectPtr KvObjPageResolver::createObject(KvDbObject* object, KvInt64 key) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  KvArray<KvSmartPtr<KvDbObjectReactor>> reactors = impl->takeTransientReactors();
   KvGsCache* const node = impl->exchangeGsNode(nullptr);
+  impl->exchangeGsNode(node); // memory may run out, so the object keeps all until the resolver exists
   KvObjPageResolver* made;
-  if (node || !reactors.isEmpty()) {
+  if (node || impl->hasTransientReactors()) {
     auto* withMore = new Pooled<KvObjPageResolver2>;
-    withMore->m_reactors = std::move(reactors);
-    withMore->m_pGsNode = node;
+    withMore->m_reactors = impl->takeTransientReactors();
+    withMore->m_pGsNode = impl->exchangeGsNode(nullptr);
     made = withMore;
   } else {
     made = new Pooled<KvObjPageResolver>;

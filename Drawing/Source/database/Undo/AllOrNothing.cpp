@@ -9,20 +9,22 @@
 
 KvDbAtomicChange::KvDbAtomicChange(KvDbDatabase* database)
     : m_pDatabase(database), m_level(database->numActiveTransactions() + 1) {
-  KvDbTransactImpl::getImpl(database)->startLevel(true);
+  KvDbTransactImpl::getImpl(database)->startLevel(KvDbTransactImpl::kOperation);
   m_pOutcome = KvDbTransactImpl::getImpl(database)->outcomeOfLevel(m_level);
   m_firstHandle = database->handseed();
 }
 
 void KvDbAtomicChange::checkOpen() const {
-  if (!isOurs()) throw KvError(eNotApplicable);
+  if (!isOurs() || KvDbTransactImpl::getImpl(m_pDatabase)->isRefused(m_level)) throw KvError(eNotApplicable);
 }
 
 void KvDbAtomicChange::attempt(const KvDbWork& work, const KvDbWork& notifyAborted) {
   try {
     checkOpen();
+    KvDbTransactImpl::getImpl(m_pDatabase)->setAtWork(m_level, true);
     work();
     checkOpen();
+    KvDbTransactImpl::getImpl(m_pDatabase)->setAtWork(m_level, false); // the application may make the next call
   } catch (...) {
     abort(notifyAborted);
     throw;
@@ -132,12 +134,11 @@ void kvdbWithoutTrace(KvDbDatabase* database, const KvDbWork& work) {
   KvDbTransactImpl::Displaced displaced;
   const KvScopedValue keeping(impl->m_pDisplaced, &displaced);
   const int outer = database->numActiveTransactions();
-  impl->startLevel(true);
+  impl->startLevel(KvDbTransactImpl::kTemporary);
   KvFirstException failed;
   failed.attempt(work);
   const KvScopedValue undoing(impl->m_isUndoingConversion, true);
   impl->abortAll(failed ? outer : outer + 1);
   failed.rethrow();
-  if (database->numActiveTransactions() == outer) throw KvError(eNotApplicable); // a reactor has ended it
   impl->abortLevel();
 }

@@ -13,8 +13,8 @@
 using KvDbWork = std::function<void()>;
 
 // Runs `work` in a transaction. If it throws, every change is taken back, also while undo recording is off, and the
-// exception is passed on. Throws eNotApplicable, with everything taken back, if a reactor has ended or aborted the
-// transaction.
+// exception is passed on. If a reactor aborts the transaction, `work` runs to its end; then everything is taken back,
+// and eNotApplicable is thrown.
 //
 // While the transaction ends, reactors are notified of the changes, which are final by then. What they throw is kept in
 // `late`, for callers that have more notifications to send; without `late` it is thrown at the end.
@@ -48,8 +48,8 @@ public:
   bool isOpen() const { return m_isOpen && *m_pOutcome != KvDbTransactImpl::kGoneWithDatabase; }
   bool hasInnerTransactions() const { return isOurs() && m_pDatabase->numActiveTransactions() > m_level; }
 
-  // If `work` throws, or if a reactor has closed the transaction (eNotApplicable): calls `notifyAborted`, takes all
-  // changes back and throws. May be called several times.
+  // If `work` throws, or if a reactor has aborted the transaction (eNotApplicable): calls `notifyAborted`, takes all
+  // changes back and throws. May be called several times. In between, the transaction can be aborted at once.
   void attempt(const KvDbWork& work, const KvDbWork& notifyAborted = {});
   // Ends the transaction, then calls `notifyEnded`. A reactor may still refuse: then it fails as attempt() does.
   // An exception that reactors throw when the changes are final is passed on after `notifyEnded`.

@@ -173,8 +173,8 @@ namespace {
 template<class T, class Write>
 void changeNamed(KvDbDatabase* database, const KvString& name, KvInt16 code, T& stored, T value, Write write) {
   const KvDbDatabasePtr kept(database);
+  kvdbTellApplicationBeforeChange(database, name); // it can refuse the change
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code)) write(undo, stored);
-  kvdbTellApplicationBeforeChange(database, name);
   stored = std::move(value);
   tellApplicationOfChange(database, name);
 }

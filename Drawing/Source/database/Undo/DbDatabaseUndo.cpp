@@ -83,9 +83,12 @@ std::exception_ptr KvDbTransactImpl::rollBack(KvInt64 from) {
   return m_pUndoFiler->rollBack(from);
 }
 
-// Runs `work` in a step of its own. If it throws, restores the database and returns the exception.
-template<class Work> std::exception_ptr KvDbTransactImpl::recordStep(Work work) {
+template<class Work>
+std::exception_ptr KvDbTransactImpl::replayStep(KvDbUndoFilerImpl* replayed,
+                                                const KvSmartPtr<KvDbUndoFilerImpl>& recorder, Work work) {
+  const Replay replay(this, replayed, recorder);
   const bool wasStepOpen = m_pUndoFiler->isStepOpen();
+  const int option = m_pUndoFiler->undoOption();
   bool hasBegun = false;
   try {
     m_pUndoFiler->beginStep();
@@ -98,7 +101,7 @@ template<class Work> std::exception_ptr KvDbTransactImpl::recordStep(Work work) 
     abortAll(0);
     if (hasBegun) {
       if (rollBack(0)) KV_FAIL();
-      if (wasStepOpen) m_pUndoFiler->resumeStep();
+      wasStepOpen ? m_pUndoFiler->resumeStep() : m_pUndoFiler->setUndoOption(option);
     }
     return thrown;
   }
@@ -111,39 +114,46 @@ void KvDbDatabase::undo() {
   if (numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
   const KvSmartPtr<KvDbUndoFilerImpl> undo = impl->m_pUndoFiler;
   if (undo.isNull() || !undo->hasData()) throw KvError(eNothingToUndo);
-  KvSmartPtr<KvDbUndoFilerImpl> redo = undo->redoFiler;
-  if (redo.isNull()) redo = KvDbUndoFilerImpl::newUndoFiler(this, KvDbUndoFilerImpl::kRedo);
+  const bool wasStepOpen = undo->isStepOpen();
   KvDbDatabaseReactors::fire_undoStarted(this, false);
-  std::exception_ptr thrown;
-  {
-    const KvDbTransactImpl::Replay replay(impl, undo, redo);
-    thrown = impl->recordStep([&] { undo->undoStep(); });
-  }
-  if (!thrown) undo->redoFiler = impl->isUndoRecordingDisabled() ? nullptr : redo;
-  impl->endUndo(false, thrown);
+  KvFirstException thrown;
+  thrown.attempt([&] {
+    impl->abortAll(0);                                          // transactions that reactors have left open
+    if (!undo->hasData()) throw KvError(eNothingToUndo);        // they may have undone or cleared the step themselves
+    const bool hasNewStep = !wasStepOpen && undo->isStepOpen(); // with their changes only
+    KvSmartPtr<KvDbUndoFilerImpl> redo = undo->redoFiler;       // their changes end redo
+    if (redo.isNull()) redo = KvDbUndoFilerImpl::newUndoFiler(this, KvDbUndoFilerImpl::kRedo);
+    const std::exception_ptr failed = impl->replayStep(undo, redo, [&] { undo->undoSteps(hasNewStep ? 2 : 1); });
+    if (failed) std::rethrow_exception(failed);
+    undo->redoFiler = impl->isUndoRecordingDisabled() ? nullptr : redo;
+  });
+  impl->endUndo(false, thrown.get());
 }
 
 void KvDbDatabase::redo() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (!hasRedo() || numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
   const KvDbDatabasePtr kept(this);
-  const KvSmartPtr<KvDbUndoFilerImpl> undo = impl->m_pUndoFiler, redo = undo->redoFiler;
+  const KvSmartPtr<KvDbUndoFilerImpl> undo = impl->m_pUndoFiler;
   KvDbDatabaseReactors::fire_undoStarted(this, true);
-  std::exception_ptr thrown;
-  {
-    const KvDbTransactImpl::Replay replay(impl, redo, undo);
-    thrown = impl->recordStep([&] {
+  KvFirstException thrown;
+  thrown.attempt([&] {
+    impl->abortAll(0);                             // transactions that reactors have left open
+    if (!hasRedo()) throw KvError(eNotApplicable); // their changes have ended redo
+    const KvSmartPtr<KvDbUndoFilerImpl> redo = undo->redoFiler;
+    const std::exception_ptr failed = impl->replayStep(redo, undo, [&] {
       const KvUInt32 aborts = impl->m_outermostAborts;
-      impl->startLevel(true);
-      redo->undoStep([&] {
+      impl->startLevel(KvDbTransactImpl::kOperation);
+      redo->undoSteps(1, [&] {
         impl->abortAll(1); // transactions that reactors have left open
         if (numActiveTransactions() > 0) impl->endLevel();
         if (impl->m_outermostAborts != aborts) throw KvError(eNotApplicable); // a reactor has aborted it
       });
     });
-  }
-  undo->redoFiler = redo;
-  impl->endUndo(true, thrown);
+    undo->redoFiler = redo;
+    if (failed) std::rethrow_exception(failed);
+  });
+  impl->endUndo(true, thrown.get());
 }
 
 void KvDbTransactImpl::endUndo(bool redo, const std::exception_ptr& thrown) {
@@ -185,6 +195,9 @@ void KvDbDatabase::clearRedo() {
 
 void KvDbTransactImpl::writeUndoMark() {
   database()->startUndoRecord();
+  // without a controller, the mark belongs to the next change: as a step of its own it would replace the last one
+  if (recordingUndoFiler() && !m_pUndoFiler->keepsSteps())
+    return m_pUndoFiler->setUndoOption(KvDbUndoController::kMarker);
   if (kvdbBeginUndoRecord(database(), kUndoMark)) m_pUndoFiler->setUndoOption(KvDbUndoController::kMarker);
 }
 

@@ -23,15 +23,15 @@ void KvDbTransactImpl::join(KvDbObject* object, bool hasUnsentNotifications) {
   const int level = numActiveTransactions();
   if (level == 0 || impl->transModifiedIn() >= level) return;
   if (!impl->isTransactionResident()) {
-    impl->setTransactionResident(true);
     // the database cannot hold itself: it would never be destroyed
     if (object != impl->database()) m_transactedObjects.push_front(object);
+    impl->setTransactionResident(true);
     if (m_pChangesFlusher)
       m_pChangesFlusher->objectOpenedForModify(database(),
                                                object); // new objects cause no objectOpenedForModify notification
   }
-  m_levels.back().changes.push_back(
-      {object, impl->transModifiedIn(), hasUnsentNotifications && !isAborting(), impl->isErasedAtOpening()});
+  addToLevel(&Level::changes,
+             {object, impl->transModifiedIn(), hasUnsentNotifications && !isAborting(), impl->isErasedAtOpening()});
   impl->setTransModifiedIn(level);
 }
 
@@ -91,17 +91,18 @@ void KvDbTransactImpl::dropHistory() {
   m_pUndoFiler.release();
 }
 
-void KvDbDatabase::startTransaction() { KvDbTransactImpl::getImpl(this)->startLevel(false); }
+void KvDbDatabase::startTransaction() { KvDbTransactImpl::getImpl(this)->startLevel(KvDbTransactImpl::kApplication); }
 
-void KvDbTransactImpl::startLevel(bool isLibrarys) {
+void KvDbTransactImpl::startLevel(LevelOwner owner) {
   const KvDbDatabasePtr kept(database()); // a reactor may release the database
   announceErased();
   KvDbDatabaseReactors::fire_transactionAboutToStart(kept);
   getDbUndoFiler(kept, true);
   KvDbUndoFilerImpl* undo = existingUndoFiler(); // even if recording is off: it may be enabled later
-  if (undo && m_levels.empty() && !m_hasApplicationSteps && !isPerformingDbUndo()) undo->endStep();
+  const bool isStep = m_levels.empty() && !m_hasApplicationSteps && !isPerformingDbUndo() && owner != kTemporary;
+  if (undo && isStep) undo->endStep();
   m_levels.push_back({{}, {}, undo ? undo->levelStart() : 0});
-  m_levels.back().isLibrarys = isLibrarys;
+  m_levels.back().owner = owner;
   try {
     KvDbDatabaseReactors::fire_transactionStarted(kept);
   } catch (...) { // the caller must see either a transaction or an exception
@@ -128,7 +129,9 @@ int KvDbDatabase::numActiveTransactions() { return KvDbTransactImpl::getImpl(thi
 
 void KvDbDatabase::endTransaction() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
-  if (impl->m_levels.empty() || impl->m_levels.back().isClosing || impl->m_levels.back().isLibrarys) return KV_FAIL();
+  if (impl->m_levels.empty() || impl->m_levels.back().isClosing ||
+      impl->m_levels.back().owner != KvDbTransactImpl::kApplication)
+    return KV_FAIL();
   impl->endLevel();
 }
 
@@ -137,6 +140,7 @@ void KvDbTransactImpl::endLevel() {
   const int level = numActiveTransactions();
   announceEnd();
   if (numActiveTransactions() < level) return; // a reactor has aborted it
+  if (isRefused(level)) return abortLevel();
   makeEndFinal(level);
   finishEnd();
 }
@@ -167,16 +171,10 @@ std::exception_ptr KvDbTransactImpl::closeLevel(Outcome outcome) {
   return thrown;
 }
 
-// Makes the changes of the innermost level changes of the level around it.
+// Makes the changes of the innermost level changes of the level around it, which has room for them.
 void KvDbTransactImpl::mergeIntoOuterLevel() {
   const int outer = numActiveTransactions() - 1;
   Level& outerLevel = m_levels[static_cast<size_t>(outer) - 1];
-  const auto makeRoom = [](auto& into, const auto& from) {
-    const size_t needed = into.size() + from.size();
-    if (needed > into.capacity()) kvdbTryTwice([&] { into.reserve(std::max(needed, into.capacity() * 2)); });
-  };
-  makeRoom(outerLevel.changes, m_levels.back().changes); // nothing may fail below
-  makeRoom(outerLevel.variables, m_levels.back().variables);
   for (const Change& change : m_levels.back().changes) {
     lowerLevel(change.object, outer);
     if (change.levelBefore < outer) outerLevel.changes.push_back(change);
@@ -201,7 +199,7 @@ void KvDbTransactImpl::lowerLevel(KvDbObject* object, int outer) {
 std::exception_ptr KvDbTransactImpl::releaseAllTransacted() {
   KvFirstException thrown;
   m_isGraphicsFlushEnabled = true;
-  if (m_pChangesFlusher) std::exchange(m_pChangesFlusher, nullptr)->stop();
+  if (m_pChangesFlusher) thrown.attempt([this] { std::exchange(m_pChangesFlusher, nullptr)->stop(); });
   while (!m_transactedObjects.empty()) {
     KvDbObjectPtr object = std::move(m_transactedObjects.back());
     m_transactedObjects.pop_back();
@@ -226,9 +224,13 @@ void KvDbTransactImpl::releaseTransacted(KvDbObject* object) {
 void KvDbDatabase::abortTransaction() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   const bool isSaving = impl->m_pDisplaced != nullptr;
-  if (impl->m_levels.empty() || impl->m_levels.back().isClosing || (impl->m_levels.back().isLibrarys && isSaving))
+  if (impl->m_levels.empty() || impl->m_levels.back().isClosing ||
+      (isSaving && impl->m_levels.back().owner != KvDbTransactImpl::kApplication))
     return KV_FAIL();
-  impl->abortLevel();
+  if (impl->m_levels.back().owner == KvDbTransactImpl::kOperation && impl->m_levels.back().isAtWork)
+    impl->m_levels.back().isRefused = true;
+  else
+    impl->abortLevel();
 }
 
 void KvDbTransactImpl::abortLevel() {
@@ -236,14 +238,8 @@ void KvDbTransactImpl::abortLevel() {
   const int level = numActiveTransactions();
   m_levels.back().isClosing = true;
   ExceptionKeeper keeper(this);
-  try {
-    KvDbDatabaseReactors::fire_transactionAboutToAbort(kept);
-    announceAbort();
-  } catch (...) { // memory is short, and nothing has been restored yet
-    abortAll(level);
-    m_levels.back().isClosing = false;
-    throw;
-  }
+  callApplication(this, [&] { KvDbDatabaseReactors::fire_transactionAboutToAbort(kept); });
+  announceAbort();
   abortAll(level); // transactions that reactors have left open
   const bool isRecorded = !m_levels.back().isUnrecorded;
   const std::exception_ptr failed = takeBackLevel();
@@ -272,7 +268,10 @@ void KvDbTransactImpl::announceAbort() {
   const size_t level = m_levels.size() - 1;
   for (size_t i = m_levels[level].variables.size(); i-- > 0;) {
     m_levels[level].variables[i].isAnnounced = true;
-    callApplication(this, m_levels[level].variables[i].notifyWillChange); // copies the function: the list may grow
+    callApplication(this, [&] {
+      const std::function<void()> notify = m_levels[level].variables[i].notifyWillChange; // a copy: the list may grow
+      notify();
+    });
   }
   for (size_t i = 0; i < m_levels[level].changes.size(); ++i)
     if (KvDbObject* object = m_levels[level].changes[i].object; object->isWriteEnabled())
@@ -290,25 +289,23 @@ std::exception_ptr KvDbTransactImpl::takeBackLevel() {
     failed = rollBack(m_levels.back().undoStart);
     abortAll(level);
   }
-  std::vector<bool> isUndone;
-  kvdbTryTwice([&] { isUndone.resize(m_levels.back().changes.size()); });
-  const std::vector<Change> changes = std::exchange(m_levels.back().changes, {});
+  std::vector<Change> changes = std::exchange(m_levels.back().changes, {});
   m_levels.back().variables.clear();
   for (size_t i = changes.size(); i-- > 0;) {
     KvDbObjectImpl* changed = KvDbSystemInternals::getImpl(changes[i].object);
     changed->setTransModifiedIn(changes[i].levelBefore);
     changed->setTransSavedIn(-1); // the next change needs a new image
-    isUndone[i] = changed->isUndoing();
+    changes[i].isUndone = changed->isUndoing();
     changed->setUndoing(false);
   }
-  for (size_t i = changes.size(); i-- > 0;) callApplication(this, [&] { notifyRestored(changes[i], isUndone[i]); });
-  for (const std::function<void()>& notice : delayedNotifications) notice();
+  for (size_t i = changes.size(); i-- > 0;) callApplication(this, [&] { notifyRestored(changes[i]); });
+  for (const std::function<void()>& notice : delayedNotifications) callApplication(this, notice);
   return failed;
 }
 
-void KvDbTransactImpl::notifyRestored(const Change& change, bool isUndone) {
+void KvDbTransactImpl::notifyRestored(const Change& change) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(change.object);
-  if (!isUndone || !impl->isDBRO() || !impl->isModified()) return;
+  if (!change.isUndone || !impl->isDBRO() || !impl->isModified()) return;
   const bool hadUnsentNotifications =
       change.hadUnsentNotifications && !impl->isUndoAppend(); // an object that was added at this level has none
   if (hadUnsentNotifications)

@@ -4,9 +4,11 @@
 
 #include "Database/DbDatabaseState.h"
 #include "DbUndoFilerImpl.h"
+#include <algorithm>
 #include <deque>
 #include <functional>
 #include <memory>
+#include <type_traits>
 #include <unordered_map>
 #include <vector>
 
@@ -35,10 +37,15 @@ public:
   enum Outcome { kStillOpen, kEnded, kAborted, kGoneWithDatabase };
   std::shared_ptr<const Outcome> outcomeOfLevel(int level); // kAborted if there is no such level
   // The steps of startTransaction(), endTransaction() and abortTransaction(). What is the library's own, reactors
-  // cannot end. They can abort it, which refuses the operation, but not during a save.
-  void startLevel(bool isLibrarys);
-  void endLevel();
-  void abortLevel(); // leaves it open only if memory is short before anything has been restored
+  // cannot end. Aborting the level of an operation refuses the operation, whose code then takes everything back. A
+  // temporary level is always aborted at its end: reactors cannot abort it before, and it is no step.
+  enum LevelOwner { kApplication, kOperation, kTemporary };
+  void startLevel(LevelOwner owner);
+  void endLevel();   // aborts it if a reactor has refused the operation
+  void abortLevel(); // always closes it, whatever it throws
+  bool isRefused(int level) const { return m_levels[static_cast<size_t>(level) - 1].isRefused; }
+  // Whether code of an operation is running that will see the refusal; true from the start.
+  void setAtWork(int level, bool isAtWork) { m_levels[static_cast<size_t>(level) - 1].isAtWork = isAtWork; }
   // The steps of endTransaction(), for transactions of several databases that end together.
   void announceEnd(); // notifies reactors; they may throw, or end or abort the innermost transaction themselves
   void makeEndFinal(int level) { m_levels[static_cast<size_t>(level) - 1].isClosing = true; }
@@ -63,23 +70,30 @@ public:
   template<class Notify> void notifyBeforeChange(const KvChar* variable, Notify notify) {
     if (isAborting()) return takeAnnouncement(variable) ? void() : notifyOfChange(std::move(notify));
     notify();
-    if (isNewAtLevel(variable)) m_levels.back().variables.push_back({variable, std::move(notify)});
+    if (isNewAtLevel(variable)) addToLevel(&Level::variables, {variable, std::move(notify)});
   }
 
   void writeUndoMark();
   void writeUndoBlock(bool begin);
-  // While one lives, undo recording is on, even if the application has disabled it.
+  // While one lives, undo recording is on, even if the application has disabled it. A drawing that had no history has
+  // none afterwards, unless a step has begun.
   class RecordingOn {
   public:
     explicit RecordingOn(KvDbTransactImpl* impl)
-        : m_pImpl(impl), m_timesDisabled(impl->m_undoRecordingDisabled.exchange(0)) {}
-    ~RecordingOn() { m_pImpl->m_undoRecordingDisabled += m_timesDisabled; }
+        : m_pImpl(impl), m_timesDisabled(impl->m_undoRecordingDisabled.exchange(0)),
+          m_hadHistory(impl->existingUndoFiler() != nullptr) {}
+    ~RecordingOn() {
+      m_pImpl->m_undoRecordingDisabled += m_timesDisabled;
+      if (!m_hadHistory && m_pImpl->m_levels.empty() && m_pImpl->m_pUndoFiler && m_pImpl->m_pUndoFiler->isUnused())
+        m_pImpl->m_pUndoFiler.release();
+    }
     RecordingOn(const RecordingOn&) = delete;
     RecordingOn& operator=(const RecordingOn&) = delete;
 
   private:
     KvDbTransactImpl* m_pImpl;
     KvUInt16 m_timesDisabled;
+    bool m_hadHistory;
   };
   // During kvdbWithoutTrace, an object that hands its id over is kept and gets it back itself: the application may hold
   // a pointer to it.
@@ -108,6 +122,7 @@ private:
     int levelBefore;             // the innermost level at which the object had been changed before
     bool hadUnsentNotifications; // of changes before this level
     bool wasKnownErased;         // as far as reactors had been notified
+    bool isUndone = false;       // an abort has restored it
   };
   struct ChangedVariable {
     KvString name;
@@ -116,23 +131,39 @@ private:
   };
   struct Level {
     std::vector<Change> changes;
-    std::vector<ChangedVariable> variables;     // each variable once
-    KvInt64 undoStart;                          // position of its first undo record
-    bool isUnrecorded = false;                  // something has changed while recording was off
-    bool isClosing = false;                     // reactors can no longer end or abort it
-    bool isLibrarys = false;                    // see startLevel
+    std::vector<ChangedVariable> variables; // each variable once
+    KvInt64 undoStart;                      // position of its first undo record
+    bool isUnrecorded = false;              // something has changed while recording was off
+    bool isClosing = false;                 // reactors can no longer end or abort it
+    LevelOwner owner = kApplication;
+    bool isAtWork = true;                       // see setAtWork
+    bool isRefused = false;                     // a reactor has aborted the operation to which it belongs
     std::shared_ptr<Outcome> outcome = nullptr; // created by outcomeOfLevel
   };
   class Replay;
-  template<class Work> std::exception_ptr recordStep(Work work);
+  // Runs `work`, which replays a step, and records its changes as a step of `recorder`. If it throws, restores the
+  // database and returns the exception.
+  template<class Work>
+  std::exception_ptr replayStep(KvDbUndoFilerImpl* replayed, const KvSmartPtr<KvDbUndoFilerImpl>& recorder, Work work);
   void endUndo(bool redo, const std::exception_ptr& thrown); // notifies reactors; rethrows `thrown` unless it is null
   void announceErased();
   bool isNewAtLevel(const KvChar* variable) const;
   bool takeAnnouncement(const KvChar* variable); // resets isAnnounced and returns its old value
   void announceAbort();
   std::exception_ptr takeBackLevel();
-  void notifyRestored(const Change& change, bool isUndone);
+  void notifyRestored(const Change& change);
   std::exception_ptr closeLevel(Outcome outcome);
+  // Adds to a list of the innermost level. The levels around it get room for it too, so that no level needs memory when
+  // it ends.
+  template<class Item> void addToLevel(std::vector<Item> Level::*list, std::type_identity_t<Item> item) {
+    size_t needed = 1;
+    for (Level& level : m_levels) {
+      std::vector<Item>& each = level.*list;
+      needed += each.size();
+      if (needed > each.capacity()) each.reserve(std::max(needed, 2 * each.capacity()));
+    }
+    (m_levels.back().*list).push_back(std::move(item));
+  }
   void mergeIntoOuterLevel();
   void lowerLevel(KvDbObject* object, int outer);
   void releaseTransacted(KvDbObject* object);

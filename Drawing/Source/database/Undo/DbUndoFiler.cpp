@@ -96,16 +96,19 @@ void KvDbUndoFilerImpl::endStep() {
 }
 
 void KvDbUndoFilerImpl::dropCutRecord() {
-  if (!stream().takeFailure()) return;
+  if (!stream().hasFailed()) return;
   const KvInt64 start = m_lastRecord;
   seekTo(start);
-  m_lastRecord = rdInt64();
+  const KvInt64 previous = rdInt64();
   seekTo(start);
+  m_lastRecord = previous;
+  stream().forgetFailure();
 }
 
 void KvDbUndoFilerImpl::emptyStream() {
   stream().clear();
-  stream().takeFailure();
+  stream().forgetFailure();
+  m_pending = States();
   m_closed = {};
   m_lastRecord = -1;
   m_hasBegun = false;
@@ -160,7 +163,7 @@ void KvDbUndoFilerImpl::pushToController() {
     stream().buffer()->rewind();
     m_pController->pushData(stream().buffer(), length, m_option);
   } catch (...) {
-    stream().takeFailure();
+    stream().forgetFailure();
     seekTo(end);
     throw;
   }
@@ -169,31 +172,37 @@ void KvDbUndoFilerImpl::pushToController() {
 void KvDbUndoFilerImpl::resumeStep() {
   try {
     if (reopenStep()) return;
-  } catch (...) { // the step stays in the controller
+  } catch (...) { // it stays finished
   }
   emptyStream();
 }
 
 bool KvDbUndoFilerImpl::reopenStep() {
-  if (!m_finished.empty()) {
-    open(m_finished.back());
-    m_finished.pop_back();
-    return true;
-  }
-  if (m_pController.isNull() || !m_pController->hasData()) return false;
-  emptyStream();
-  const int option = m_pController->popData(stream().buffer());
-  const KvInt64 end = position() - KvInt64(sizeof m_lastRecord);
-  stream().seek(-KvInt64(sizeof m_lastRecord), KvDb::kSeekFromCurrent);
-  const KvInt64 lastRecord = rdInt64();
-  if (lastRecord < 0 || lastRecord >= end) throw KvError(eInvalidInput);
-  open({stream().buffer(), end, lastRecord, option});
+  if (m_finished.empty() && !takeFromController()) return false;
+  open(m_finished.back());
+  m_finished.pop_back();
   return true;
 }
 
-void KvDbUndoFilerImpl::open(const Segment& segment) {
+bool KvDbUndoFilerImpl::takeFromController() {
+  if (m_pController.isNull() || !m_pController->hasData()) return false;
+  const KvSmartPtr<KvStreamBuf> next = newUndoStream(database()); // the step keeps its own, whatever happens next
+  m_finished.reserve(1);
+  emptyStream();
+  const int option = m_pController->popData(stream().buffer());
+  m_finished.push_back({stream().buffer(), position() - KvInt64(sizeof m_lastRecord), kAtTheEnd, option});
+  stream().setBuffer(next);
+  return true;
+}
+
+void KvDbUndoFilerImpl::open(Segment segment) {
+  if (KvInt64(segment.stream->tell()) != segment.end) segment.stream->seek(segment.end, KvDb::kSeekFromStart);
+  if (segment.lastRecord == kAtTheEnd) {
+    segment.stream->getBytes(&segment.lastRecord, sizeof segment.lastRecord);
+    if (segment.lastRecord < 0 || segment.lastRecord >= segment.end) throw KvError(eInvalidInput);
+    segment.stream->seek(segment.end, KvDb::kSeekFromStart);
+  }
   stream().setBuffer(segment.stream);
-  seekTo(segment.end);
   m_lastRecord = segment.lastRecord;
   m_option = segment.option;
 }
@@ -201,10 +210,10 @@ void KvDbUndoFilerImpl::open(const Segment& segment) {
 // Returns replayed steps to the history. Must not fail: the memory for it has been reserved.
 void KvDbUndoFilerImpl::putBack(const std::vector<Segment>& replayed, bool wasOpen,
                                 const KvSmartPtr<KvStreamBuf>& next) {
+  if (replayed.empty()) return isStepOpen() ? void() : emptyStream();
   m_finished.insert(m_finished.end(), replayed.rbegin(), replayed.rend());
-  if (wasOpen) return void(reopenStep());
   stream().setBuffer(next); // new changes must not become part of an old step
-  emptyStream();
+  wasOpen ? resumeStep() : emptyStream();
 }
 
 int KvDbUndoFilerImpl::numMarks() const {
@@ -215,7 +224,7 @@ int KvDbUndoFilerImpl::numMarks() const {
       isInBlock = option == KvDbUndoController::kBlockEnd;
     marks += option == KvDbUndoController::kMarker && !isInBlock;
   };
-  if (isStepOpen()) count(m_option);
+  count(m_option); // of the open step, or of the next one
   if (m_pController.isNull() && isStepOpen()) return marks;
   for (size_t i = m_finished.size(); i-- > 0;) count(m_finished[i].option);
   if (m_pController.isNull()) return marks;
@@ -238,6 +247,7 @@ void KvDbUndoFilerImpl::clear(KvInt64 keepFrom) {
   }
   m_option = KvDbUndoController::kDefault;
   m_hasBegun = false;
+  if (!m_pending.empty()) forgetDiffsBefore(keepFrom);
   if (m_lastRecord < keepFrom) {
     m_lastRecord = -1;
     return;
@@ -250,11 +260,12 @@ void KvDbUndoFilerImpl::clear(KvInt64 keepFrom) {
 
 // --- replay
 
-void KvDbUndoFilerImpl::undoStep(const std::function<void()>& finish) {
+void KvDbUndoFilerImpl::undoSteps(size_t number, const std::function<void()>& finish) {
   dropCutRecord();
   commitAllDiffs();
   const ReplayMark mark(this);
   const bool wasOpen = isStepOpen();
+  const int option = m_option;
   const KvSmartPtr<KvStreamBuf> next = newUndoStream(database()); // if the steps must be put back
   std::vector<Segment> replayed;                                  // newest first
   try {
@@ -265,11 +276,12 @@ void KvDbUndoFilerImpl::undoStep(const std::function<void()>& finish) {
       if (!isStepOpen() && !reopenStep()) break;
       replayed.push_back(openSegment());
       for (KvInt64 end = position(); isStepOpen();) end = replayRecord(end);
-    } while (KvDbTransactImpl::getImpl(database())->isUndoingBlock());
+    } while (replayed.size() < number || KvDbTransactImpl::getImpl(database())->isUndoingBlock());
     finish();
   } catch (...) {
     putBackDiffs();
     putBack(replayed, wasOpen, next);
+    if (!isStepOpen()) m_option = option;
     throw;
   }
   if (m_pController.isNull()) m_finished.clear(); // it was the last step
@@ -279,7 +291,7 @@ void KvDbUndoFilerImpl::undoStep(const std::function<void()>& finish) {
 std::exception_ptr KvDbUndoFilerImpl::rollBack(KvInt64 from) {
   const ReplayMark mark(this);
   KvFirstException thrown;
-  dropCutRecord();
+  kvdbTryTwice([this] { dropCutRecord(); });
   for (KvInt64 end = position(), start; (start = m_lastRecord) >= from; end = start) {
     thrown.attempt([&] {
       kvdbTryTwice([&] {
@@ -290,7 +302,7 @@ std::exception_ptr KvDbUndoFilerImpl::rollBack(KvInt64 from) {
     if (m_lastRecord == start) return thrown.get(); // the stream itself cannot be read
   }
   seekTo(from);
-  if (m_lastRecord < 0) m_option = KvDbUndoController::kDefault;
+  if (m_lastRecord < 0) m_pending = States();
   return thrown.get();
 }
 

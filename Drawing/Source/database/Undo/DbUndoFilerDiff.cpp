@@ -165,6 +165,19 @@ void KvDbUndoFilerImpl::forgetDiffs() {
   m_bases = States();
 }
 
+void KvDbUndoFilerImpl::forgetDiffsBefore(KvInt64 position) {
+  const KvInt64 end = this->position();
+  States kept;
+  for (KvInt64 record = m_lastRecord; record >= position;) {
+    seekTo(record);
+    record = rdInt64();
+    const KvDbObjectId id = rdSoftPointerId();
+    if ((rdUInt8() & ~kHadDifference) == kSnapshot) kept.insert(m_pending.extract(id));
+  }
+  seekTo(end);
+  m_pending = std::move(kept);
+}
+
 // --- discarding the changes of an open object
 
 void KvDbUndoFilerImpl::discardChanges(KvDbObject* object) {

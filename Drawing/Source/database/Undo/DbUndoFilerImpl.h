@@ -30,7 +30,8 @@ public:
   const KvSmartPtr<KvStreamBuf>& buffer() const { return m_pBuffer; }
   void setBuffer(const KvSmartPtr<KvStreamBuf>& buffer);
   void clear();
-  bool takeFailure() { return std::exchange(m_hasFailed, false); }
+  bool hasFailed() const { return m_hasFailed; }
+  void forgetFailure() { m_hasFailed = false; }
 
   KvUInt64 tell() const { return m_pBuffer->tell(); }
   KvUInt64 length() const { return m_pBuffer->length(); }
@@ -65,7 +66,10 @@ public:
   void beginStep();
   void endStep(); // passes the open step to the controller; the next record starts a new one
   bool isRecording() { return m_hasBegun || hasData(); } // outside transactions
-  void writeEmptyRecord() {                              // makes the step count even if it changes nothing
+  bool isUnused() const {                                // no step has begun
+    return !m_hasBegun && !isStepOpen() && m_finished.empty() && m_pController.isNull() && redoFiler.isNull();
+  }
+  void writeEmptyRecord() { // makes the step count even if it changes nothing
     writeWhole([this] { writeHead(database()->objectId(), kPartial); });
   }
   void writeObjectRecord(KvDbObject* object, bool full); // an image, or the head of a partial record
@@ -78,12 +82,14 @@ public:
   void resumeStep();                                    // continues the step before
   bool keepsSteps();                                    // false: without a controller, only the last step is kept
   void dropFormerStep();                                // if a later step counts, and only the last one is kept
-  void setUndoOption(int option) { m_option = option; } // a KvDbUndoController option for the open step
+  int undoOption() const { return m_option; }           // a KvDbUndoController option for the open step
+  void setUndoOption(int option) { m_option = option; }
 
   // --- replay, newest record first
-  // Reverses the newest step, or the whole undo block that it ends, and calls `finish`. If something throws, the
-  // history is unchanged.
-  void undoStep(const std::function<void()>& finish = [] {});
+  // Reverses the newest steps, and the whole undo block that the last of them ends, and calls `finish`. If something
+  // throws, the history is unchanged.
+  void undoSteps(
+      size_t number, const std::function<void()>& finish = [] {});
   // Reverses all records since the position. Goes on if a record throws, and returns the first exception.
   std::exception_ptr rollBack(KvInt64 from);
 
@@ -124,9 +130,11 @@ private:
     KvInt64 end, lastRecord;
     int option;
   };
+  static constexpr KvInt64 kAtTheEnd = -2; // as lastRecord: the position is stored behind the last record
   Segment openSegment() const { return {stream().buffer(), position(), m_lastRecord, m_option}; }
-  void open(const Segment& segment);
-  bool reopenStep(); // reopens the newest finished step; false if there is none
+  void open(Segment segment); // if it throws, nothing has changed
+  bool takeFromController();  // the newest step, into m_finished
+  bool reopenStep();          // reopens the newest finished step; false if there is none
   void emptyStream();
   void seekTo(KvInt64 position) { stream().seek(position, KvDb::kSeekFromStart); }
   KvInt64 position() const { return static_cast<KvInt64>(tell()); }
@@ -136,7 +144,7 @@ private:
     try {
       write();
     } catch (...) {
-      stream().takeFailure();
+      stream().forgetFailure();
       m_lastRecord = lastRecord;
       seekTo(start);
       throw;
@@ -166,6 +174,7 @@ private:
   KvDbObjectState readBytes();
   void putBackDiffs();
   void forgetDiffs();
+  void forgetDiffsBefore(KvInt64 position); // whose snapshots lie there
 
   class ReplayMark { // no differences are written while one lives
   public:

@@ -11,7 +11,6 @@
                                          &KvDbDatabaseReactor::headerSysVar_dim##N##_Changed};                         \
     if (!isUndoing()) KvSysVarValidator<T>(this, variable.name, value).Check;                                          \
     T& stored = KvDbDrawingSettings::of(this).m_dim##N;                                                                \
-    if (!(stored == value))                                                                                            \
-      kvdbChangeDimensionVariable(*this, variable, stored, kvdbValueWithin(this, std::move(value)));                   \
+    if (!(stored == value)) kvdbChangeVariable(*this, variable, stored, kvdbValueWithin(this, std::move(value)));      \
   }
 #include "Variables/DimensionVariables.def"

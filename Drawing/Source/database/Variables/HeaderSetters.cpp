@@ -23,7 +23,7 @@ namespace {
         if (!isUndoing()) KvSysVarValidator<T>(this, kVariable_##N.name, value).Check;                                 \
         T& stored = KvDbDrawingSettings::of(this).m_##N;                                                               \
         if (!(stored == value))                                                                                        \
-          kvdbChangeHeaderVariable(*this, kVariable_##N, stored, kvdbValueWithin(this, std::move(value)));             \
+          kvdbChangeVariable(*this, kVariable_##N, stored, kvdbValueWithin(this, std::move(value)));                   \
       })
 #include "Variables/HeaderVariables.def"
 
@@ -31,12 +31,12 @@ namespace {
 void KvDbDatabase::setTEXTSIZE(double value) {
   double& stored = KvDbDrawingSettings::of(this).m_TEXTSIZE;
   if (stored == value || (!isUndoing() && std::abs(value - stored) <= 1e-10)) return;
-  if (isUndoing()) return kvdbChangeHeaderVariable(*this, kVariable_TEXTSIZE, stored, value);
+  if (isUndoing()) return kvdbChangeVariable(*this, kVariable_TEXTSIZE, stored, value);
   KvSysVarValidator<double>(this, kVariable_TEXTSIZE.name, value).validateGreater(0);
   const KvDbDatabasePtr kept(this);
   KvDbTextStyleTableRecordPtr style;
   if (const KvDbObjectId id = getTEXTSTYLE(); !id.isNull()) style = id.safeOpenObject(KvDb::kForWrite);
-  kvdbChangeHeaderVariable(*this, kVariable_TEXTSIZE, stored, value);
+  kvdbChangeVariable(*this, kVariable_TEXTSIZE, stored, value);
   if (!style.isNull()) style->setPriorSize(value);
 }
 
@@ -44,11 +44,11 @@ void KvDbDatabase::setTEXTSTYLE(KvDbObjectId value) {
   KvDbObjectId& stored = KvDbDrawingSettings::of(this).m_TEXTSTYLE;
   if (!isUndoing()) KvSysVarValidator<KvDbObjectId>(this, kVariable_TEXTSTYLE.name, value).validateTextStyle(false);
   if (stored == value) return;
-  if (isUndoing()) return kvdbChangeHeaderVariable(*this, kVariable_TEXTSTYLE, stored, value);
+  if (isUndoing()) return kvdbChangeVariable(*this, kVariable_TEXTSTYLE, stored, value);
   value = kvdbIdWithin(this, value);
   const KvDbDatabasePtr kept(this);
   const double size = KvDbTextStyleTableRecordPtr(value.safeOpenObject())->priorSize();
-  kvdbChangeHeaderVariable(*this, kVariable_TEXTSTYLE, stored, value);
+  kvdbChangeVariable(*this, kVariable_TEXTSTYLE, stored, value);
   if (!(size > 0)) return; // from a damaged file
   kvdbRecordForUndo(*this, kVariable_TEXTSIZE, KvDbDrawingSettings::of(this).m_TEXTSIZE);
   KvDbDrawingSettings::of(this).m_TEXTSIZE = size;
@@ -56,7 +56,7 @@ void KvDbDatabase::setTEXTSTYLE(KvDbObjectId value) {
 
 void KvDbDatabase::setMLeaderstyle(KvDbObjectId value) { // also if the style is already current, as it may have changed
   if (!isUndoing()) KvSysVarValidator<KvDbObjectId>(this, kVariable_CMLEADERSTYLE.name, value).validateMLeaderStyle();
-  kvdbChangeHeaderVariable(*this, kVariable_CMLEADERSTYLE, KvDbDrawingSettings::of(this).m_CMLEADERSTYLE, value);
+  kvdbChangeVariable(*this, kVariable_CMLEADERSTYLE, KvDbDrawingSettings::of(this).m_CMLEADERSTYLE, value);
 }
 
 void KvDbDatabase::setCMLEADERSTYLE(KvDbObjectId value) {

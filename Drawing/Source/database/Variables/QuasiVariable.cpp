@@ -10,9 +10,9 @@ void kvdbRegisterQuasiVars() {
 }
 
 void KvByName::beginQuasiChange(KvDbDatabase* database, const KvChar* name) {
-  kvdbWriteSysVarGroupUndo(database, name, true);
   KvDbDatabaseReactors::fire_headerSysVarWillChange(database, name);
   kvdbTellApplicationBeforeChange(database, name);
+  kvdbWriteSysVarGroupUndo(database, name, true);
 }
 
 void KvByName::endQuasiChange(KvDbDatabase* database, const KvChar* name) {

@@ -88,22 +88,12 @@ template<class T> void kvdbRecordForUndo(KvDbDatabase& database, const KvVariabl
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(&database, variable.undoCode)) kvdbWriteUndoValue(*undo, oldValue);
 }
 
-// For simple variables. If reactors change the value before it is stored, their value is recorded as the old one.
-template<class T>
-void kvdbChangeHeaderVariable(KvDbDatabase& database, const KvVariable& variable, T& stored, T value) {
+// Reactors can refuse the change, so they are notified before it is recorded. If they change the value themselves,
+// theirs is recorded as the old one.
+template<class T> void kvdbChangeVariable(KvDbDatabase& database, const KvVariable& variable, T& stored, T value) {
   const KvDbDatabasePtr kept(&database);
   kvdbAnnounceWillChange(&database, variable);
   kvdbRecordForUndo(database, variable, stored);
-  stored = std::move(value);
-  kvdbAnnounceChanged(&database, variable);
-}
-
-// For dimension variables. The change has already been recorded when reactors are notified.
-template<class T>
-void kvdbChangeDimensionVariable(KvDbDatabase& database, const KvVariable& variable, T& stored, T value) {
-  const KvDbDatabasePtr kept(&database);
-  kvdbRecordForUndo(database, variable, stored);
-  kvdbAnnounceWillChange(&database, variable);
   stored = std::move(value);
   kvdbAnnounceChanged(&database, variable);
 }
