@@ -4,6 +4,7 @@
 #include "DbClassList.h"
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
+#include "DbSymbolTableRecord.h"
 #include "Gs/KvGsCache.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "XData/XDataBase.h"
@@ -43,7 +44,10 @@ KvResult KvDbObject::erase(bool erasing) {
   databaseImpl->noteErased(m_pImpl->m_id);
   if (!erasing) kvdbForgetEntLast(database);
   unmarkOwnersOnDisk(m_pImpl->ownerId());
-  const bool isFinal = erasing && !databaseImpl->existingUndoFiler() && !m_pImpl->isTransactionResident();
+  const bool hasHistory = databaseImpl->existingUndoFiler() || m_pImpl->isTransactionResident();
+  // References to an erased record are saved as references to a later one of the same name.
+  const bool isNameNeeded = !databaseImpl->isDatabaseLoading() && isKindOf(KvDbSymbolTableRecord::desc());
+  const bool isFinal = erasing && !hasHistory && !isNameNeeded;
   if (isFinal && !m_pImpl->isAnnouncing() && m_pImpl->subErasePermanently()) m_pImpl->removeForGood(this);
   return eOk;
 }
