@@ -189,6 +189,29 @@ TEST_F(Undo, historyIsNotTouchedByWorkThatIsTakenBack) {
   EXPECT_EQ(id.openObject(object, KvDb::kForRead, true), ePermanentlyErased) << "there is no history";
 }
 
+TEST_F(Undo, leavesNoObjectsInMemoryThatNothingCanBringBack) {
+  const auto resultOfOpening = [](const KvDbObjectId& each) {
+    KvDbObjectPtr object;
+    return each.openObject(object, KvDb::kForRead, true);
+  };
+  database->startTransaction();
+  const KvDbObjectId aborted = add(), held = add();
+  KvDbObjectPtr holder = held.safeOpenObject();
+  database->abortTransaction();
+  EXPECT_EQ(resultOfOpening(aborted), ePermanentlyErased);
+  EXPECT_EQ(resultOfOpening(held), eOk);
+  holder.release();
+
+  database->undo();
+  EXPECT_EQ(resultOfOpening(id), eOk);
+  database->redo();
+  EXPECT_EQ(colour(), 1);
+  database->undo();
+  database->startUndoRecord();
+  EXPECT_EQ(resultOfOpening(id), ePermanentlyErased);
+  EXPECT_EQ(resultOfOpening(held), ePermanentlyErased);
+}
+
 TEST_F(Undo, restoresSettingsAlsoAfterTheDrawingItselfWasRecorded) {
   database->startUndoRecord();
   database->assertWriteEnabled(true, true);

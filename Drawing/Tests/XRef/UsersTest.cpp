@@ -101,6 +101,7 @@ TEST_F(XrefUsers, thatUndoHasTakenBackKeepNoIdOfADrawingThatIsGone) {
   EXPECT_EQ(line->setLayer(layerInSite()), eOk);
   const KvDbObjectId id = openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
   line.release();
+  line = id.safeOpenObject(); // otherwise it would be erased permanently
   database->undo();
   database->clearUndo();
   EXPECT_FALSE(database->hasUndo());

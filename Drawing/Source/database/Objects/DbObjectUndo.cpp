@@ -143,10 +143,14 @@ void KvDbObject::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     m_pImpl->undoLeavingList(filer);
     break;
   case KvDbObjectImpl::kUndoAppended:
-  case KvDbObjectImpl::kUndoUnappended:
+  case KvDbObjectImpl::kUndoUnappended: {
+    const bool wasErased = isErased();
     m_pImpl->setUndoAppend(true);
     m_pImpl->undoErase(this, code == KvDbObjectImpl::kUndoAppended);
+    if (code == KvDbObjectImpl::kUndoAppended && !wasErased)
+      KvDbTransactImpl::getImpl(database())->noteTakenBack(objectId());
     break;
+  }
   case KvDbObjectImpl::kUndoHandOver: KvDbObjectImpl::undoHandOver(this, filer); break;
   case KvDbObjectImpl::kUndoXlateIds: m_pImpl->undoXlateIds(this, filer); break;
   case KvDbObjectImpl::kUndoSwap:

@@ -45,6 +45,7 @@ void KvDbDatabase::startUndoRecord() {
   if (numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
   impl->m_hasApplicationSteps = true;
   if (KvDbUndoFilerImpl* undo = KvDbTransactImpl::getDbUndoFiler(this, true)) undo->beginStep();
+  impl->eraseTakenBack();
 }
 
 // --- undo and redo
@@ -183,12 +184,14 @@ void KvDbDatabase::clearUndo() {
   const KvDbDatabasePtr kept(this); // the controller may release the database
   if (KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(this)->existingUndoFiler())
     undo->clear(levels.empty() ? -1 : levels.front().undoStart);
+  KvDbTransactImpl::getImpl(this)->eraseTakenBack();
   if (levels.empty()) KvDbDrawingXrefs::of(this).releaseUnloadedXrefs();
 }
 
 void KvDbDatabase::clearRedo() {
   if (KvDbTransactImpl::getImpl(this)->isPerformingDbUndo()) return;
   if (KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(this)->existingUndoFiler()) undo->redoFiler.release();
+  KvDbTransactImpl::getImpl(this)->eraseTakenBack();
 }
 
 // --- marks and blocks

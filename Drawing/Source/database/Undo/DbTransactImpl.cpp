@@ -1,6 +1,7 @@
 // Transactions.
 #include "Module/ClassTable.h"
 #include "DbTransactImpl.h"
+#include "Cloning/CloneSteps.h"
 #include "Database/DbDatabaseReactors.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbTransactionReactor.h"
@@ -54,6 +55,7 @@ bool isEraseUnannounced(KvDbStub* id) {
 } // namespace
 
 void KvDbTransactImpl::noteErased(KvDbStub* id) {
+  if (!id->flags(kErased)) m_aborted.erase(id), m_undone.erase(id);
   if (!m_levels.empty() || m_pUndoFiler.isNull() || isPerformingDbUndo()) return;
   if (!m_erasedInStep.empty() && !isEraseUnannounced(m_erasedInStep.back())) m_erasedInStep.pop_back();
   m_erasedInStep.push_back(id);
@@ -72,6 +74,35 @@ void KvDbTransactImpl::announceErased() {
       if (!KvDbSystemInternals::getImpl(object)->isAnnouncing()) sendNotifications(object);
     } catch (...) { // exceptions are ignored, as when an object closes
     }
+  }
+}
+
+// --- objects whose creation has been taken back
+
+void KvDbTransactImpl::noteTakenBack(KvDbStub* id) {
+  std::unordered_set<KvDbStub*>& ids = isAborting() && !isPerformingDbUndo() ? m_aborted : m_undone;
+  KvFirstException().attempt([&] { ids.insert(id); }); // if memory is short, the object stays
+}
+
+// Erases them permanently if nobody has them open. No undo step refers to them, since they were created after it; the
+// redo steps refer to those whose creation was undone.
+void KvDbTransactImpl::eraseTakenBack() {
+  if (!m_levels.empty() || isPerformingDbUndo() || multiThreadedMode() != KvDb::kSTMode) return;
+  const bool hasRedo = !m_pUndoFiler.isNull() && !m_pUndoFiler->redoFiler.isNull();
+  for (std::unordered_set<KvDbStub*>* ids : {&m_aborted, &m_undone}) {
+    if (ids->empty() || (ids == &m_undone && hasRedo)) continue;
+    for (KvDbStub* stub : std::exchange(*ids, {})) try {
+        const KvDbObjectId id(stub);
+        if (id->flags(kResolverMask)) id->readObject(); // it has left memory
+        const KvDbObjectPtr object = static_cast<KvDbObject*>(id->getObjectPtr());
+        if (object.isNull() || !KvDbSystemInternals::getImpl(object)->subErasePermanently()) continue;
+        constexpr long kOursAndThatOfTheId = 2;
+        if (object->numRefs() > kOursAndThatOfTheId)
+          ids->insert(stub); // until it is closed
+        else
+          kvdbDiscardCopy(id);
+      } catch (...) { // it stays
+      }
   }
 }
 
@@ -96,6 +127,7 @@ void KvDbDatabase::startTransaction() { KvDbTransactImpl::getImpl(this)->startLe
 void KvDbTransactImpl::startLevel(LevelOwner owner) {
   const KvDbDatabasePtr kept(database()); // a reactor may release the database
   announceErased();
+  eraseTakenBack();
   KvDbDatabaseReactors::fire_transactionAboutToStart(kept);
   getDbUndoFiler(kept, true);
   KvDbUndoFilerImpl* undo = existingUndoFiler(); // even if recording is off: it may be enabled later
@@ -157,6 +189,7 @@ void KvDbTransactImpl::finishEnd() {
   const std::exception_ptr thrown = closeLevel(kEnded);
   if (m_levels.empty() && !m_pUndoFiler.isNull() && !isPerformingDbUndo()) m_pUndoFiler->dropFormerStep();
   KvDbDatabaseReactors::fire_transactionEnded(database());
+  eraseTakenBack();
   if (thrown) std::rethrow_exception(thrown);
 }
 
@@ -247,6 +280,7 @@ void KvDbTransactImpl::abortLevel() {
   keeper.keep(closeLevel(kAborted));
   m_outermostAborts += level == 1;
   KvDbDatabaseReactors::fire_transactionAborted(kept);
+  eraseTakenBack();
   if (failed) std::rethrow_exception(failed);
   if (!isRecorded) throw KvError(eNothingToUndo); // some changes could not be taken back
   keeper.rethrow();

@@ -10,6 +10,7 @@
 #include <memory>
 #include <type_traits>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 class KvTransChangesFlusher;
@@ -25,7 +26,8 @@ public:
   // hasUnsentNotifications: reactors have not been notified of an earlier change yet.
   void join(KvDbObject* object, bool hasUnsentNotifications);
   void noteUnrecorded(const KvDbObjectImpl* changed); // a change without an undo record ends redo
-  void noteErased(KvDbStub* id);                      // outside transactions; see announceErased
+  void noteErased(KvDbStub* id);                      // or unerased; see announceErased
+  void noteTakenBack(KvDbStub* id);                   // an object whose creation has been taken back
   // Where a change is recorded now. Null while undo recording is off, and before the first step.
   KvDbUndoFilerImpl* dueUndoFiler() const {
     KvDbUndoFilerImpl* undo = recordingUndoFiler();
@@ -112,6 +114,9 @@ private:
   KvInt32 m_undoStep = 1;
   int m_derivedWrites = 0;
   std::vector<KvDbStub*> m_erasedInStep;
+  // Objects whose creation was aborted, or undone. They stay erased until eraseTakenBack finds that nothing can bring
+  // them back.
+  std::unordered_set<KvDbStub*> m_aborted, m_undone;
   // Whether the application calls startUndoRecord. If not, each outermost transaction is a step: otherwise a single
   // step would grow without limit.
   bool m_hasApplicationSteps = false;
@@ -147,6 +152,7 @@ private:
   std::exception_ptr replayStep(KvDbUndoFilerImpl* replayed, const KvSmartPtr<KvDbUndoFilerImpl>& recorder, Work work);
   void endUndo(bool redo, const std::exception_ptr& thrown); // notifies reactors; rethrows `thrown` unless it is null
   void announceErased();
+  void eraseTakenBack();
   bool isNewAtLevel(const KvChar* variable) const;
   bool takeAnnouncement(const KvChar* variable); // resets isAnnounced and returns its old value
   void announceAbort();
