@@ -210,7 +210,6 @@ TEST_F(Interference, doesNoHarm) {
 
 TEST_F(Interference, savingIsNoChangeOfTheUsers) {
   const KvDbDatabasePtr drawing = drawingWithEverything(services);
-  fileOf(drawing, {KvDb::kDwg}); // adds what every saved drawing has
   const DrawingImage before(drawing);
   int heard = 0;
   KvStaticRxObject<Listener> listener;

@@ -6,6 +6,7 @@
 #include "UndoHost.h"
 #include <algorithm>
 #include <ctime>
+#include <random>
 #include <string>
 
 namespace {
@@ -173,6 +174,35 @@ TEST_P(UndoAmongReactors, whatStaysAfterAnInnerAbortIsStillNews) {
     EXPECT_FALSE(names()->has(L"entry"));
     database->undo();
   }
+}
+
+TEST_P(UndoAmongReactors, knowInTheEndWhatIsErased) {
+  struct : KvStaticRxObject<KvDbDatabaseReactor> {
+    void objectErased(const KvDbDatabase*, const KvDbObject* object, bool erased) override {
+      if (object->objectId() == id) isKnownErased = erased;
+    }
+    KvDbObjectId id;
+    bool isKnownErased = false;
+  } listener;
+  listener.id = a;
+  database->addReactor(&listener);
+  std::mt19937 random(1);
+  for (int step = 0; step < 5000 && !HasFailure(); ++step) {
+    SCOPED_TRACE(step);
+    const int level = database->numActiveTransactions();
+    switch (random() % 6) {
+    case 0: level < 3 ? database->startTransaction() : database->endTransaction(); break;
+    case 1: level > 0 ? database->endTransaction() : database->startUndoRecord(); break;
+    case 2: level > 0 ? database->abortTransaction() : database->startTransaction(); break;
+    case 3: database->flushAllTransactedChanges(); break;
+    case 4: open(a)->addPoint(1); break;
+    default: EXPECT_EQ(open(a)->erase(!a.isErased()), eOk);
+    }
+    if (database->numActiveTransactions() == 0) {
+      EXPECT_EQ(a.isErased(), listener.isKnownErased);
+    }
+  }
+  database->removeReactor(&listener);
 }
 
 // --- redo

@@ -235,7 +235,7 @@ TEST_F(ByName, lookingCostsNobodyHisRedo) {
   EXPECT_FALSE(namedObjects()->getAt(L"ACAD_IMAGE_VARS").isErased());
 }
 
-TEST_F(ByName, anArrowBlockThatReplacesAPurgedOneIsUndoneBeforeIt) {
+TEST_F(ByName, anArrowBlockExistsOnceWhateverIsUndoneAndRedone) {
   const auto numDots = [&] {
     const KvDbSymbolTablePtr blocks = database->getBlockTableId().safeOpenObject();
     int count = 0;
@@ -250,6 +250,15 @@ TEST_F(ByName, anArrowBlockThatReplacesAPurgedOneIsUndoneBeforeIt) {
   EXPECT_EQ(numDots(), 1);
   database->undo();
   database->undo();
+  EXPECT_EQ(numDots(), 1);
+
+  database->startUndoRecord();
+  EXPECT_EQ(openAs(dot)->erase(), eOk);
+  database->startUndoRecord();
+  type(L"DIMBLK", L"Dot");
+  database->undo(); // removes the block
+  type(L"DIMBLK", L"Dot");
+  database->redo();
   EXPECT_EQ(numDots(), 1);
 }
 

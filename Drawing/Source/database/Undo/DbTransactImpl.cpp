@@ -342,8 +342,11 @@ void KvDbTransactImpl::notifyRestored(const Change& change) {
   if (!change.isUndone || !impl->isDBRO() || !impl->isModified()) return;
   const bool hadUnsentNotifications =
       change.hadUnsentNotifications && !impl->isUndoAppend(); // an object that was added at this level has none
-  if (hadUnsentNotifications)
-    impl->setErasedAtOpening(change.wasKnownErased); // what reactors did after a flush has been taken back
+  if (hadUnsentNotifications && impl->isErasedAtOpening() != change.wasKnownErased) { // since a flush
+    if (KvDbObjectImpl::notifyErased(change.object))
+      KvDbDatabaseReactors::fire_objectErased(database(), change.object, impl->isErasedAtOpening());
+    impl->setErasedAtOpening(change.wasKnownErased); // what reactors did after the flush has been taken back
+  }
   if (hadUnsentNotifications ||
       impl->transModifiedIn() >
           change.levelBefore) // otherwise this is an ordinary change, of which the owner is notified too
