@@ -99,14 +99,16 @@ public:
   // Returns eInvalidInput for kVisualStyle and kRenderPreset, which require the id of the visual style or render
   // preset.
   KvResult setShadePlot(ShadePlotType type);
-  KvResult setShadePlot(ShadePlotType type, KvDbObjectId id); // other types ignore the id
+  // Other types ignore the id. Returns eWrongClass if it is neither a visual style nor a render preset, eWasErased or
+  // eDifferentDatabase.
+  KvResult setShadePlot(ShadePlotType type, KvDbObjectId id);
   ShadePlotResLevel shadePlotResLevel() const;
   void setShadePlotResLevel(ShadePlotResLevel level);
   KvInt16 shadePlotCustomDPI() const;
   // Throws eNotImplemented unless shadePlotResLevel is kCustom, and eInvalidInput if `dpi` is below 100.
   void setShadePlotCustomDPI(KvInt16 dpi);
-  // Returns true if the plot consists of lines only, so that no raster image is needed. Throws
-  // KvError_NotThatKindOfClass if shadePlotId refers to neither a visual style nor a render preset.
+  // Returns true if the plot consists of lines only, so that no raster image is needed, or if shadePlotId refers to
+  // neither a visual style nor a render preset.
   bool plotWireframe() const;
   bool plotAsRaster() const { return !plotWireframe(); }
 

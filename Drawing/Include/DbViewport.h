@@ -267,10 +267,11 @@ public:
   enum ShadePlotType : KvInt16 { kAsDisplayed = 0, kWireframe, kHidden, kRendered, kVisualStyle, kRenderPreset };
   ShadePlotType shadePlot() const;
   KvDbObjectId shadePlotId() const; // a visual style or a render preset
-  // Both turn hiddenLinesRemoved on for kHidden and off for all other types.
+  // Both turn hiddenLinesRemoved on for kHidden and off for all other types. Throws eWrongClass if the id is neither of
+  // a visual style nor of a render preset, eWasErased or eDifferentDatabase.
   void setShadePlot(ShadePlotType type);
   void setShadePlot(ShadePlotType type, const KvDbObjectId& id);
-  // Throws KvError_NotThatKindOfClass if shadePlotId() is neither a visual style nor a render preset.
+  // Depends on renderMode() if shadePlotId() is neither a visual style nor a render preset.
   bool plotWireframe() const;
   bool plotAsRaster() const { return !plotWireframe(); }
   bool hiddenLinesRemoved() const;

@@ -8,7 +8,6 @@
 #include "Filers/DwgFields.h"
 #include "Files/IdsInFiles.h"
 #include "Objects/DbObjectImpl.h"
-#include "Objects/JoiningDrawings.h"
 #include "Objects/ReferenceCheck.h"
 #include <algorithm>
 #include <cmath>
@@ -79,10 +78,9 @@ KvDbMlineStyle::Element KvDbMlineStyle::elementAt(int index) const {
 }
 
 int KvDbMlineStyle::addElement(double offset, const KvCmColor& color, KvDbObjectId linetypeId, bool) {
-  const KvDbObjectId linetype = kvdbCheckedReference(this, linetypeId, KvDbLinetypeTableRecord::desc());
   if (!std::isfinite(offset) || implOf<Impl>(this)->m_elements.size() == Impl::kMostElements)
     throw KvError(eInvalidInput);
-  kvdbJoinDrawingOf(this, linetype);
+  const KvDbObjectId linetype = kvdbCheckedReference(this, linetypeId, KvDbLinetypeTableRecord::desc());
   std::vector<Element>& elements = writing<Impl>(this)->m_elements;
   const auto isLess = [offset](const Element& each) { return each.offset < offset; };
   const auto added = elements.insert(std::find_if(elements.begin(), elements.end(), isLess), {offset, color, linetype});

@@ -6,7 +6,6 @@
 #include "Gi/KvGiTextStyle.h"
 #include "Gi/KvGiViewportDraw.h"
 #include "Gi/KvGiWorldDraw.h"
-#include "Objects/JoiningDrawings.h"
 #include "Objects/ReferenceCheck.h"
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbText, KvDbPlanarEntity);
@@ -102,7 +101,6 @@ KvDbObjectId KvDbTextImpl::styleId() const {
 void KvDbText::setTextStyle(KvDbObjectId style) {
   assertWriteEnabled(false, false);
   const KvDbObjectId own = kvdbCheckedReference(this, style, KvDbTextStyleTableRecord::desc());
-  kvdbJoinDrawingOf(this, own);
   change(this, &Impl::m_styleId, own);
 }
 

@@ -6,6 +6,7 @@
 #include "PsPlotStyleServices.h"
 #include "SaveAndLoad.h"
 #include "TestLayouts.h"
+#include "Unchecked.h"
 #include "Variables/DbDrawingSettings.h"
 
 namespace {
@@ -70,8 +71,9 @@ TEST_F(Layouts, shadingNeedsItsObjectAndItsLevel) {
   EXPECT_TRUE(setup->plotAsRaster());
   EXPECT_EQ(setup->setShadePlot(Page::kHidden, styleNamed(L"Realistic")), eOk);
   EXPECT_TRUE(setup->shadePlotId().isNull());
-  EXPECT_EQ(setup->setShadePlot(Page::kRenderPreset, view), eOk);
-  EXPECT_THROW(setup->plotWireframe(), KvError_NotThatKindOfClass);
+  EXPECT_EQ(setup->setShadePlot(Page::kRenderPreset, view), eWrongClass);
+  storeUnchecked(setup, [&](Page& damaged) { EXPECT_EQ(damaged.setShadePlot(Page::kRenderPreset, view), eOk); });
+  EXPECT_TRUE(setup->plotWireframe());
   EXPECT_EQ(errorCodeOf([&] { setup->setShadePlotCustomDPI(300); }), eNotImplemented);
   setup->setShadePlotResLevel(Page::kCustom);
   EXPECT_EQ(errorCodeOf([&] { setup->setShadePlotCustomDPI(99); }), eInvalidInput);

@@ -7,6 +7,7 @@
 #include "DbScale.h"
 #include "DbSpatialFilter.h"
 #include "DbTextStyleTableRecord.h"
+#include "DbPlaceHolder.h"
 #include "DbUCSTable.h"
 #include "DbViewTable.h"
 #include "DbViewport.h"
@@ -81,7 +82,7 @@ TEST_F(Reaching, aSyncedViewportNamesNothingOfTheReference) {
   const KvDbObjectId ucs = addRecord<KvDbUCSTableRecord>(site->getUCSTableId(), L"Slope");
   openAs<KvDbUCSTableRecord>(ucs)->setOrigin({1, 2, 3});
   openAs<KvDbViewTableRecord>(own)->setUcs(ucs);
-  openAs<KvDbViewTableRecord>(own)->setBackground(site->getLayerTableId());
+  openAs<KvDbViewTableRecord>(own)->setBackground(site->addKvDbObject(KvDbPlaceHolder::createObject()));
   write("Site", site);
   KvDbXrefObjectId view;
   view.setXrefId(attach(database, "Site"), own.getHandle());

@@ -8,7 +8,6 @@
 #include "DbIdMapping.h"
 #include "DbNames.h"
 #include "DbUtils.h"
-#include "Objects/JoiningDrawings.h"
 #include "Objects/ReferenceCheck.h"
 
 KV_DB_DEFINE_OBJECT(KvDbBlockReference, KvDbEntity);
@@ -20,7 +19,6 @@ KvDbObjectId KvDbBlockReference::blockTableRecord() const { return reading<Impl>
 void KvDbBlockReference::setBlockTableRecord(KvDbObjectId block) {
   assertWriteEnabled(false, false);
   const KvDbObjectId own = kvdbCheckedReference(this, block, KvDbBlockTableRecord::desc());
-  kvdbJoinDrawingOf(this, own);
   Impl::announceChange(this);
   const bool isListed = isDBRO() && own != blockTableRecord();
   const KvDbObjectPtr former = isListed ? Impl::announceListing(blockTableRecord()) : nullptr,

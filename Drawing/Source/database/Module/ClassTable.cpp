@@ -4,11 +4,12 @@
 #include "DbObject.h"
 #include "KvError.h"
 #include "KvThreads.h"
+#include "LibraryClasses.h"
 #include <unordered_map>
 
 namespace {
-KvMutex g_guidsLock;
-std::unordered_map<const KvRxClass*, const KvChar*> g_guids;
+KvMutex g_classesLock;
+std::unordered_map<const KvRxClass*, const KvChar*> g_classes; // with their GUIDs; null if it is inherited
 } // namespace
 
 void kvdbStartModule(std::span<const KvPlacedStep> steps) {
@@ -26,14 +27,19 @@ void kvdbStopModule(std::span<const KvPlacedStep> steps) {
 }
 
 const KvChar* kvdbClassGuid(const KvRxClass* cls) {
-  const KvMutexAutoLock lock(g_guidsLock);
+  const KvMutexAutoLock lock(g_classesLock);
   for (; cls; cls = cls->myParent())
-    if (const auto found = g_guids.find(cls); found != g_guids.end()) return found->second;
+    if (const auto found = g_classes.find(cls); found != g_classes.end() && found->second) return found->second;
   return nullptr;
 }
 
 static void assertState(const KvClassRow& row, const char* state, const std::source_location& where) {
   kvrxAssertClassState(row.className, state, where.file_name(), static_cast<int>(where.line()));
+}
+
+bool kvdbIsLibraryClass(const KvRxClass* cls) {
+  const KvMutexAutoLock lock(g_classesLock);
+  return g_classes.contains(cls);
 }
 
 void kvdbInitClass(KvRxClass*& desc, KvRxClass* parent, KvPseudoConstructor constructor, const KvClassRow& row,
@@ -52,8 +58,8 @@ void kvdbInitClass(KvRxClass*& desc, KvRxClass* parent, KvPseudoConstructor cons
                                 row.proxyFlags, row.customFlags);
     desc = kvdbDwgClassMapDesc(type);
   }
-  const KvMutexAutoLock lock(g_guidsLock);
-  if (row.guid) g_guids[desc] = row.guid;
+  const KvMutexAutoLock lock(g_classesLock);
+  g_classes[desc] = row.guid;
 }
 
 void kvdbUninitClass(KvRxClass*& desc, const KvClassRow& row, std::source_location where) {
@@ -61,9 +67,9 @@ void kvdbUninitClass(KvRxClass*& desc, const KvClassRow& row, std::source_locati
     assertState(row, "not initialized yet", where);
     throw KvError(eNotInitialized);
   }
-  if (row.guid) {
-    const KvMutexAutoLock lock(g_guidsLock);
-    g_guids.erase(desc);
+  {
+    const KvMutexAutoLock lock(g_classesLock);
+    g_classes.erase(desc);
   }
   if (row.dwgType < 0)
     deleteKvRxClass(desc);

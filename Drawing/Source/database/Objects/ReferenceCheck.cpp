@@ -1,8 +1,11 @@
 #include "ReferenceCheck.h"
 
 #include "Database/DbDatabaseState.h"
+#include "DbDwgClassMap.h"
+#include "DbPlaceHolder.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "JoiningDrawings.h"
+#include "Module/LibraryClasses.h"
 
 namespace {
 
@@ -10,6 +13,12 @@ namespace {
 bool isWithin(const KvDbDatabase* drawing, const KvDbObjectId& id) {
   const KvDbDatabase* theirs = id.originalDatabase();
   return theirs && (theirs == drawing || theirs->xrefBlockId().originalDatabase() == drawing);
+}
+
+bool mayBeOfOtherModule(const KvRxClass* cls) {
+  const bool isProxy = kvdbIsOfDwgClass(cls, kProxyObjectClass) || kvdbIsOfDwgClass(cls, kProxyEntityClass);
+  return cls->isDerivedFrom(KvDbObject::desc()) &&
+         (!kvdbIsLibraryClass(cls) || isProxy || cls == KvDbPlaceHolder::desc());
 }
 
 } // namespace
@@ -23,22 +32,34 @@ bool kvdbKeepsReferences(const KvDbObject* user) {
 
 bool kvdbRefersTo(KvDbObjectId id, const KvRxClass* cls) {
   id.convertToRedirectedId();
-  return !id.isErased() && id.objectClass()->isDerivedFrom(cls);
+  if (id.isErased()) return false;
+  const KvRxClass* own = id.objectClass();
+  return cls == kClassOfOtherModule ? mayBeOfOtherModule(own) : own->isDerivedFrom(cls);
 }
 
-KvResult kvdbCheckReference(const KvDbObject* user, KvDbObjectId& id, const KvRxClass* cls) {
+KvResult kvdbCheckReference(KvDbObject* user, KvDbObjectId& id, const KvRxClass* cls) {
   if (id.isNull() || kvdbKeepsReferences(user)) return eOk;
+  KvDbObjectId own = id;
   if (const KvDbDatabase* drawing = user->database(); drawing && id.originalDatabase() != drawing) {
-    const KvDbObjectId own = kvdbIdWithin(drawing, id);
+    own = kvdbIdWithin(drawing, id);
     if (own.isNull() || (!isWithin(drawing, own) && !kvdbCanJoin(user, own.database()))) return eDifferentDatabase;
-    id = own;
   }
-  if (id.isErased()) return eWasErased;
-  return kvdbRefersTo(id, cls) ? eOk : eWrongClass;
+  if (own.isErased()) return eWasErased;
+  if (!kvdbRefersTo(own, cls)) return eWrongClass;
+  if (!user->isDBRO() && !(user->database() && isWithin(user->database(), own))) kvdbJoinDrawingOf(user, own);
+  id = own;
+  return eOk;
 }
 
-KvDbObjectId kvdbCheckedReference(const KvDbObject* user, KvDbObjectId id, const KvRxClass* cls) {
+KvDbObjectId kvdbCheckedReference(KvDbObject* user, KvDbObjectId id, const KvRxClass* cls) {
   if (const KvResult refused = kvdbCheckReference(user, id, cls); refused != eOk)
     throw KvError_WithId(refused, id, KvString());
   return id;
+}
+
+KvResult kvdbEraseOwned(const KvDbObjectId& owner, const KvDbObjectId& id) {
+  const KvDbObjectPtr object = id.openObject();
+  if (object.isNull() || object->ownerId() != owner) return eOk;
+  const KvResult refused = object->upgradeOpen();
+  return refused == eOk ? object->erase() : refused;
 }

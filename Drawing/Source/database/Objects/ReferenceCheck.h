@@ -6,6 +6,10 @@
 
 class KvDbObject;
 
+// For kvdbRefersTo and the functions below, in place of a class: cameras, backgrounds, sections and render presets
+// belong to other modules. The object may be of any class that the library does not know, or a placeholder.
+inline constexpr const KvRxClass* kClassOfOtherModule = nullptr;
+
 // Whether the id refers to an object of this class that is not erased. The object is not opened, since an application
 // may refuse that.
 bool kvdbRefersTo(KvDbObjectId id, const KvRxClass* cls);
@@ -16,8 +20,12 @@ bool kvdbKeepsReferences(const KvDbObject* user);
 
 // For setters, before the change begins: whether `user` can refer to this object. Returns eDifferentDatabase,
 // eWasErased or eWrongClass if not. An id of a loaded xref's drawing is replaced by that of the host drawing, if there
-// is one. A null id is always accepted, and so is any id if kvdbKeepsReferences returns true. If a new object is to
-// belong to the drawing of the id, call kvdbJoinDrawingOf afterwards.
-KvResult kvdbCheckReference(const KvDbObject* user, KvDbObjectId& id, const KvRxClass* cls);
+// is one. A null id is always accepted, and so is any id if kvdbKeepsReferences returns true. A new object belongs to
+// the drawing of the first object to which it can refer (JoiningDrawings.h).
+KvResult kvdbCheckReference(KvDbObject* user, KvDbObjectId& id, const KvRxClass* cls);
 // The same, but returns the id, and throws KvError_WithId.
-KvDbObjectId kvdbCheckedReference(const KvDbObject* user, KvDbObjectId id, const KvRxClass* cls);
+KvDbObjectId kvdbCheckedReference(KvDbObject* user, KvDbObjectId id, const KvRxClass* cls);
+
+// Erases the object if `owner` owns it. That an object is listed somewhere, or that an id leads to it, is no reason to
+// erase it: in damaged files, it may belong to another one. Returns eOk if there is nothing to erase.
+KvResult kvdbEraseOwned(const KvDbObjectId& owner, const KvDbObjectId& id);

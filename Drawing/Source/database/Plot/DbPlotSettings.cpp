@@ -5,6 +5,7 @@
 #include "DbDictionary.h"
 #include "DbViewTable.h"
 #include "DbVisualStyle.h"
+#include "Objects/ReferenceCheck.h"
 #include "ResBuf.h"
 
 KV_DB_DEFINE_OBJECT(KvDbPlotSettings, KvDbObject);
@@ -219,10 +220,17 @@ KvResult Setup::setShadePlot(ShadePlotType type) {
   return isShadedByObject(type) ? eInvalidInput : setShadePlot(type, KvDbObjectId());
 }
 
+KvResult kvdbCheckShading(KvDbObject* user, KvDbObjectId& id) {
+  const bool isStyle = kvdbRefersTo(id, KvDbVisualStyle::desc());
+  return kvdbCheckReference(user, id, isStyle ? KvDbVisualStyle::desc() : kClassOfOtherModule);
+}
+
 KvResult Setup::setShadePlot(ShadePlotType type, KvDbObjectId id) {
+  if (!isShadedByObject(type)) id.setNull();
+  if (const KvResult refused = kvdbCheckShading(this, id); refused != eOk) return refused;
   Impl* impl = writing<Impl>(this);
   impl->m_shadePlot = type;
-  impl->m_shadePlotId = isShadedByObject(type) ? id : KvDbObjectId();
+  impl->m_shadePlotId = id;
   return eOk;
 }
 
@@ -237,16 +245,17 @@ void Setup::setShadePlotCustomDPI(KvInt16 dpi) {
   writing<Impl>(this)->m_shadePlotCustomDPI = dpi;
 }
 
-bool Setup::plotWireframe() const { return kvdbPlotsAsWireframe(shadePlotId()); }
+bool Setup::plotWireframe() const { return kvdbPlotsAsWireframe(shadePlotId()).value_or(true); }
 
-bool kvdbPlotsAsWireframe(const KvDbObjectId& shadePlotId) {
-  if (!shadePlotId.isValid()) return true;
-  const KvDbObjectPtr object = shadePlotId.safeOpenObject();
+std::optional<bool> kvdbPlotsAsWireframe(const KvDbObjectId& shadePlotId) {
+  const KvDbObjectPtr object = shadePlotId.openObject();
+  if (object.isNull()) return {};
   // render presets are read from files as proxies
   if (KvDbSystemInternals::getImpl(object)->getProxyStuff()) return false;
   if (const KvRxClass* preset = kvdbClassByName(L"AcDbRenderSettings"); preset && object->isKindOf(preset))
     return false;
-  const KvDbVisualStylePtr style = object;
+  const KvDbVisualStylePtr style = KvDbVisualStyle::cast(object);
+  if (style.isNull()) return {};
   if (style->type() == KvGiVisualStyle::k2dWireframe || style->type() == KvGiVisualStyle::kWireframe) return true;
   return style->faceStyle().lightingModel() == KvGiFaceStyle::kInvisible &&
          style->edgeStyle().edgeModel() == KvGiEdgeStyle::kIsolines;

@@ -95,6 +95,8 @@ struct KvStandardScale {
 const KvStandardScale* kvdbStandardScale(int type); // null if `type` is not a valid KvDbPlotSettings::StdScaleType
 int findStdScaleType(double factor);                // the highest type within 1e-5 of the factor; -1 if there is none
 
-// Returns whether this visual style or render preset can be plotted as lines. Returns true for a null id.
-bool kvdbPlotsAsWireframe(const KvDbObjectId& shadePlotId);
+// Returns whether this visual style or render preset can be plotted as lines, or nothing if the id refers to neither.
+std::optional<bool> kvdbPlotsAsWireframe(const KvDbObjectId& shadePlotId);
+// kvdbCheckReference for the id of a visual style or render preset.
+KvResult kvdbCheckShading(KvDbObject* user, KvDbObjectId& id);
 bool kvdbIsXDataSwitchOn(const KvDbObject* object, const KvChar* app); // whether its first value is the integer 1

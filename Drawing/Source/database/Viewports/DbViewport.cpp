@@ -199,7 +199,7 @@ void KvDbViewport::setVisualStyle(const KvDbObjectId& style) {
 }
 KvDbObjectId KvDbViewport::background() const { return reading<Impl>(this)->m_backgroundId; }
 void KvDbViewport::setBackground(const KvDbObjectId& background) {
-  const KvDbObjectId own = kvdbCheckedReference(this, background, KvDbObject::desc());
+  const KvDbObjectId own = kvdbCheckedReference(this, background, kClassOfOtherModule);
   writing<Impl>(this)->m_backgroundId = own;
 }
 KvDb::RenderMode KvDbViewport::renderMode() const { return reading<Impl>(this)->m_renderMode; }
@@ -239,14 +239,16 @@ KvDbObjectId KvDbViewport::shadePlotId() const { return reading<Impl>(this)->m_s
 void KvDbViewport::setShadePlot(ShadePlotType type) { setShadePlot(type, shadePlotId()); }
 
 void KvDbViewport::setShadePlot(ShadePlotType type, const KvDbObjectId& id) {
+  KvDbObjectId own = id;
+  kvThrowIfFailed(kvdbCheckShading(this, own));
   Impl* impl = writing<Impl>(this);
   impl->m_shadePlot = type;
-  impl->m_shadePlotId = id;
+  impl->m_shadePlotId = own;
   impl->set(Impl::kHidesLines, type == kHidden);
 }
 
 bool KvDbViewport::plotWireframe() const {
-  return shadePlotId().isErased() ? renderMode() <= KvDb::kWireframe : kvdbPlotsAsWireframe(shadePlotId());
+  return kvdbPlotsAsWireframe(shadePlotId()).value_or(renderMode() <= KvDb::kWireframe);
 }
 
 KvString KvDbViewport::effectivePlotStyleSheet() const {

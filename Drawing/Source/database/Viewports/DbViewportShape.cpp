@@ -11,6 +11,7 @@
 #include "Gi/KvGiGeometry.h"
 #include "Gi/KvGiSubEntityTraits.h"
 #include "Gi/KvGiWorldDraw.h"
+#include "Objects/ReferenceCheck.h"
 
 static bool isNoSide(double length) { return std::fabs(length) <= 1e-10; }
 static bool isSide(double length) { return !isNoSide(length) && std::isfinite(length); }
@@ -82,14 +83,14 @@ void KvDbViewport::setNonRectClipEntityId(const KvDbObjectId& id) {
   const KvDbEntityPtr entity = id.openObject(KvDb::kForRead, true);
   const bool joins = !entity.isNull() && isDBRO();
   if (entity == this) throw KvError(eInvalidInput);
-  if (joins && entity->database() != database()) throw KvError(eDifferentDatabase);
+  const KvDbObjectId own = joins ? kvdbCheckedReference(this, id, KvDbEntity::desc()) : id;
   if (joins && !entity->hasPersistentReactor(objectId()))
-    if (const KvResult refused = entity->upgradeOpen(); refused != eOk) throw KvError_WithId(refused, id);
+    if (const KvResult refused = entity->upgradeOpen(); refused != eOk) throw KvError_WithId(refused, own);
   assertWriteEnabled(false, false);
   if (joins) applyClipBoundary(entity); // may refuse the entity
   Impl* impl = writing<Impl>(this);
   if (joins) entity->addPersistentReactor(objectId());
-  const KvDbObjectId oldId = std::exchange(impl->m_nonRectClipEntityId, id);
+  const KvDbObjectId oldId = std::exchange(impl->m_nonRectClipEntityId, own);
   impl->set(Impl::kNonRectClip, !id.isNull());
   impl->m_clipLinkPending = !isDBRO();
   if (const KvDbObjectPtr old = oldId.openObject(KvDb::kForWrite, true); !old.isNull())

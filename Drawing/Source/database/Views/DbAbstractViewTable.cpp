@@ -120,7 +120,7 @@ KvDb::RenderMode Record::renderMode() const { return reading<Impl>(this)->m_rend
 void Record::setRenderMode(KvDb::RenderMode mode) { writing<Impl>(this)->setRenderMode(mode); }
 KvDbObjectId Record::background() const { return reading<Impl>(this)->m_backgroundId; }
 void Record::setBackground(const KvDbObjectId& background) {
-  const KvDbObjectId own = kvdbCheckedReference(this, background, KvDbObject::desc());
+  const KvDbObjectId own = kvdbCheckedReference(this, background, kClassOfOtherModule);
   writing<Impl>(this)->m_backgroundId = own;
 }
 bool Record::isDefaultLightingOn() const { return reading<Impl>(this)->m_isDefaultLightingOn; }

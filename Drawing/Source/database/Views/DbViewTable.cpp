@@ -31,14 +31,14 @@ bool View::isUcsAssociatedToView() const { return reading<Impl>(this)->m_ucsFlag
 void View::disassociateUcsFromView() { writing<Impl>(this)->m_ucsFlag = false; }
 KvDbObjectId View::camera() const { return reading<Impl>(this)->m_cameraId; }
 void View::setCamera(const KvDbObjectId& camera) {
-  const KvDbObjectId own = kvdbCheckedReference(this, camera, KvDbObject::desc());
+  const KvDbObjectId own = kvdbCheckedReference(this, camera, kClassOfOtherModule);
   writing<Impl>(this)->m_cameraId = own;
 }
 bool View::isCameraPlottable() const { return reading<Impl>(this)->m_isCameraPlottable; }
 void View::setIsCameraPlottable(bool on) { writing<Impl>(this)->m_isCameraPlottable = on; }
 KvDbObjectId View::liveSection() const { return reading<Impl>(this)->m_liveSectionId; }
 void View::setLiveSection(const KvDbObjectId& section) {
-  const KvDbObjectId own = kvdbCheckedReference(this, section, KvDbObject::desc());
+  const KvDbObjectId own = kvdbCheckedReference(this, section, kClassOfOtherModule);
   writing<Impl>(this)->m_liveSectionId = own;
 }
 
@@ -163,8 +163,9 @@ void View::subClose() {
       state->isDatabaseDestroying())
     return;
   if (isErased() && !isUndoing()) {
-    if (const KvDbObjectPtr own = camera().openObject(KvDb::kForWrite); !own.isNull())
-      (void)own->erase(); // closing cannot be refused
+    if (kvdbRefersTo(camera(), kClassOfOtherModule))
+      if (const KvDbObjectPtr own = camera().openObject(KvDb::kForWrite); !own.isNull())
+        (void)own->erase(); // closing cannot be refused
     return;
   }
   if (!isNewObject() && camera().isErased()) return;
