@@ -1,6 +1,9 @@
+#include "DbLayerState.h"
+#include "DbLayerStateManager.h"
 #include "DbObjectOverrule.h"
 #include "DbXrecord.h"
 #include "KvGuid.h"
+#include "LyLayerFilterManager.h"
 #include "Support/TestDrawing.h"
 #include "TestDictionaries.h"
 #include <atomic>
@@ -235,6 +238,34 @@ TEST_F(DictionaryOperations, repairTheOwnerOfAnExtension) {
   open(object->extensionDictionary())->setOwnerId(root->objectId());
   const KvDbDictionaryPtr repaired = KvDbSystemInternals::getImpl(object)->safeXDictionary();
   EXPECT_EQ(repaired->ownerId(), object->objectId());
+}
+
+// In damaged files, entries and references lead to objects of others.
+TEST_F(TestDrawing, onlyTheOwnerErasesOrMovesAnObject) {
+  const auto root = openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId());
+  const KvDbObjectId theirs = root->setAt(L"theirs", KvDbDictionary::createObject());
+  const KvDbObjectPtr object = openAs(root->setAt(L"object", KvDbXrecord::createObject()));
+  KvDbSystemInternals::getImpl(object)->restoreExtensionDictionary(theirs);
+  EXPECT_FALSE(object->releaseExtensionDictionary());
+  EXPECT_EQ(KvDbSystemInternals::getImpl(object)->safeXDictionary(), nullptr);
+
+  const auto entryOf = [&](const KvDbObjectId& owner, const KvChar* key) {
+    const KvDbObjectId id = openAs<KvDbDictionary>(owner)->setAt(key, KvDbXrecord::createObject());
+    openAs(id)->setOwnerId(theirs);
+    return id;
+  };
+  KvDbLayerStateManager* const states = database->getLayerStateManager();
+  EXPECT_EQ(states->saveLayerState(L"Own", KvDbLayerStateManager::kMaskAll, {}), eOk);
+  const KvDbObjectId state = entryOf(KvDbLayerState::dictionaryId(database), L"Day");
+  EXPECT_EQ(states->deleteLayerState(L"Day"), eOk);
+  EXPECT_FALSE(states->hasLayerState(L"Day"));
+
+  const KvDbObjectId filters = entryOf(openAs(database->getLayerTableId())->extensionDictionary(), L"ACLYDICTIONARY");
+  KvLyLayerFilterPtr all, current;
+  ASSERT_EQ(kvlyGetLayerFilterManager(database)->load(all, current), eOk);
+  kvlyGetLayerFilterManager(database)->save(all, current);
+  EXPECT_FALSE(theirs.isErased());
+  for (const KvDbObjectId& id : {state, filters}) EXPECT_TRUE(!id.isErased() && id->ownerId() == theirs);
 }
 
 TEST_F(TestDrawing, anExtensionDictionaryThatStaysErasedIsNoSuccess) {

@@ -8,6 +8,7 @@
 #include "DbNames.h"
 #include "DbObjectContextDataImpl.h"
 #include "DbObjectContextPE.h"
+#include "Objects/ReferenceCheck.h"
 #include "ScaleUsers.h"
 #include <algorithm>
 #include <set>
@@ -49,9 +50,9 @@ void KvDbContextDataSubManager::addContextData(KvDbObjectContextData* data) {
   m_entries.push_back({data->objectId(), copy});
 }
 
-static void eraseCopy(const KvDbObjectId& id) {
-  if (const KvDbObjectPtr copy = id.openObject(KvDb::kForWrite); !copy.isNull())
-    (void)copy->erase(); // if an overrule refuses this, the copy is erased when the data are filed again
+void KvDbContextDataSubManager::eraseCopy(const KvDbObjectId& id) const {
+  // if an overrule refuses this, the copy is erased when the data are filed again
+  (void)kvdbEraseOwned(m_dictionaryId, id);
 }
 
 KvResult KvDbContextDataSubManager::removeContextData(const KvDbObjectContext& context) {
@@ -110,7 +111,7 @@ void KvDbContextDataSubManager::fileIn(KvDbDictionary* dictionary, const KvDbObj
   std::vector<KvDbObjectId> others;
   for (KvDbDictionaryIterator& entry : *dictionary)
     if (!current.contains(entry.objectId()) && !openCopy(entry.objectId()).isNull()) others.push_back(entry.objectId());
-  std::ranges::for_each(others, eraseCopy);
+  for (const KvDbObjectId& id : others) eraseCopy(id);
 }
 
 // Classes of applications may have more data than can be compared here.
@@ -230,7 +231,7 @@ void KvDbObjectContextDataManager::removeDictionary(const KvDbObject* owner) {
     if (const KvDbDictionaryPtr entries = KvDbDictionary::cast(collection.getObject()); !entries.isNull())
       for (KvDbDictionaryIterator& entry : *entries)
         if (openCopy(entry.objectId()).isNull()) return;
-  (void)collections->erase(); // an overrule may refuse this
+  (void)kvdbEraseOwned(extension->objectId(), collections->objectId()); // an overrule may refuse this
 }
 
 void KvDbObjectContextDataManager::updateExtensionDictionary(KvDbObject* owner) {

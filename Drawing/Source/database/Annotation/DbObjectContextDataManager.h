@@ -48,6 +48,8 @@ private:
 
   std::vector<Entry> m_entries;
   KvString m_name;
+  void eraseCopy(const KvDbObjectId& id) const;
+
   KvDbObjectId m_dictionaryId;
 
   friend class KvDbObjectContextDataManager;

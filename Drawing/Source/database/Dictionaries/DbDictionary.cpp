@@ -6,6 +6,7 @@
 #include "Database/DbMutexPool.h"
 #include "DbDxfFiler.h"
 #include "KvPath.h"
+#include "Objects/ReferenceCheck.h"
 #include "Tables/OwnerListing.h"
 #include "DbDwgFiler.h"
 #include <algorithm>
@@ -71,7 +72,7 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
     KvDbDictionaryImpl::add(this, key, id, impl->nextPlace());
   } else if (const KvDbObjectId previous = impl->m_items[static_cast<size_t>(found)].val; previous != id) {
     KvDbDictionaryImpl::replace(this, static_cast<size_t>(found), id);
-    KvDbDictionaryImpl::eraseOwned(this, previous);
+    (void)kvdbEraseOwned(objectId(), previous); // if an overrule refuses this, it stays outside the dictionary
   }
   // If the dictionary has no id yet, subClose does this.
   if (!objectId().isNull()) object->addPersistentReactor(objectId());

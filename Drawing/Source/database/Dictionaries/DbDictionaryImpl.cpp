@@ -6,6 +6,7 @@
 #include "Database/DbDatabaseState.h"
 #include "Database/DbMutexPool.h"
 #include "DbDwgFiler.h"
+#include "Objects/ReferenceCheck.h"
 #include <algorithm>
 
 // --- entries
@@ -190,14 +191,9 @@ bool KvDbDictionaryImpl::rename(KvDbDictionary* dictionary, const KvString& oldK
   return true;
 }
 
-void KvDbDictionaryImpl::eraseOwned(const KvDbDictionary* dictionary, const KvDbObjectId& former) {
-  const KvDbObjectPtr object = former.openObject(KvDb::kForWrite);
-  if (!object.isNull() && object->ownerId() == dictionary->objectId())
-    (void)object->erase(); // if an overrule refuses this, the object stays outside the dictionary
-}
-
 void KvDbDictionaryImpl::eraseEntry(KvDbDictionary* dictionary, const KvString& key) {
-  eraseOwned(dictionary, dictionary->remove(key));
+  // if an overrule refuses this, the object stays outside the dictionary
+  (void)kvdbEraseOwned(dictionary->objectId(), dictionary->remove(key));
 }
 
 void KvDbDictionary::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {

@@ -68,7 +68,6 @@ private:
   static void replace(KvDbDictionary* dictionary, size_t place, const KvDbObjectId& id);
   static void remove(KvDbDictionary* dictionary, KvInt64 place);
   static bool rename(KvDbDictionary* dictionary, const KvString& oldKey, const KvString& newKey);
-  static void eraseOwned(const KvDbDictionary* dictionary, const KvDbObjectId& former);
 
   std::vector<KvDbDictItem> m_items;
   mutable KvNameIndex<KvString::lessnocase> m_names;

@@ -8,6 +8,7 @@
 #include "DbRoot/KvAuditInfo.h"
 #include "KvMessages.h"
 #include "Objects/ObjectAudit.h"
+#include "Tables/OwnerListing.h"
 
 void KvDbObject::createExtensionDictionary() {
   assertReadEnabled();
@@ -50,7 +51,7 @@ KvDbObjectId KvDbObject::extensionDictionary() const {
 bool KvDbObject::releaseExtensionDictionary() {
   const KvDbDictionaryPtr dictionary = extensionDictionary().openObject();
   if (dictionary.isNull()) return true;
-  if (dictionary->numEntries() > 0) return false;
+  if (dictionary->numEntries() > 0 || dictionary->ownerId() != objectId()) return false;
   const KvDbDatabasePtr kept(database());
   return dictionary->upgradeOpen() == eOk && dictionary->erase() == eOk;
 }
@@ -59,6 +60,7 @@ KvDbDictionaryPtr KvDbObjectImpl::safeXDictionary(KvDbAuditInfo* auditInfo) cons
   const KvDbObjectId id = isDBRO() ? extras().extDictionary : nullptr;
   KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject(KvDb::kForWrite));
   if (dictionary.isNull() || dictionary->ownerId() == m_id) return dictionary;
+  if (kvdbIsListedByOwner(id)) return nullptr; // it belongs to another object
   KvDbHostAppServices* host = database()->appServices();
   if (auditInfo && host) {
     auditInfo->errorsFound(1);

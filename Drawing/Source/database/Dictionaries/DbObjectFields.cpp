@@ -6,6 +6,7 @@
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "Objects/DbObjectImpl.h"
+#include "Objects/ReferenceCheck.h"
 #include "Undo/AllOrNothing.h"
 
 namespace {
@@ -132,7 +133,7 @@ KvResult KvDbObject::removeField(const KvDbObjectId& id) {
     fields->remove(id);
     if (fields->numEntries() == 0) {
       KvDbDictionaryPtr(extensionDictionary().safeOpenObject(KvDb::kForWrite))->remove(kFieldsKey);
-      (void)fields->erase(); // an overrule may refuse this
+      (void)kvdbEraseOwned(extensionDictionary(), fields->objectId()); // an overrule may refuse this
     }
     kvdbRemoveFromFieldList(database(), id);
   });

@@ -8,6 +8,7 @@
 #include "DbDictionary.h"
 #include "DbLayerIndex.h"
 #include "DbSpatialFilter.h"
+#include "Objects/ReferenceCheck.h"
 
 namespace Manager = KvDbIndexFilterManager;
 
@@ -64,11 +65,11 @@ int count(const KvDbObject* owner, const KvChar* key) {
 template<class Element> void remove(KvDbObject* owner, const KvChar* key, const KvRxClass* cls) {
   const KvSmartPtr<Element> element = find<Element>(owner, key, cls, KvDb::kForWrite);
   if (element.isNull()) return;
-  kvThrowIfFailed(element->erase());
   KvDbDictionaryPtr list = listOf(owner, key, KvDb::kForWrite);
+  kvThrowIfFailed(kvdbEraseOwned(list->objectId(), element->objectId()));
   list->remove(element->objectId()); // it would remove it by itself only when the element closes
   if (list->numEntries() > 0) return;
-  kvThrowIfFailed(list->erase());
+  kvThrowIfFailed(kvdbEraseOwned(owner->extensionDictionary(), list->objectId()));
   list.release(); // so that the extension dictionary is empty
   owner->releaseExtensionDictionary();
 }

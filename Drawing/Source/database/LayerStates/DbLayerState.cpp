@@ -8,6 +8,7 @@
 #include "DbViewTable.h"
 #include "DbXrecDxfFiler.h"
 #include "LayerStateData.h"
+#include "Objects/ReferenceCheck.h"
 #include "Undo/AllOrNothing.h"
 #include <set>
 #include <unordered_set>
@@ -88,7 +89,8 @@ KvDbObjectId kvdbLayerStateIdForChange(KvDbDatabase* database, const KvString& n
   if (id.isNull() || !KvDbDrawingLayers::of(database).xrefStates.contains(id)) return id;
   const KvResBufPtr items = KvDbXrecordPtr(id.safeOpenObject())->rbChain();
   const KvDbXrecordPtr own = KvDbXrecord::createObject();
-  KvDbDictionaryPtr(id->ownerId().safeOpenObject(KvDb::kForWrite))->setAt(name, own); // erases the former state
+  KvDbDictionaryPtr(KvDbLayerState::dictionaryId(database).safeOpenObject(KvDb::kForWrite))
+      ->setAt(name, own); // erases the former state
   own->setMergeStyle(KvDb::kDrcIgnore);
   kvThrowIfFailed(own->setFromRbChain(items));
   return own->objectId();
@@ -105,8 +107,9 @@ KvDbXrecordPtr kvdbCreateLayerState(KvDbDatabase* database, const KvString& name
 }
 
 KvResult kvdbEraseLayerState(const KvDbObjectId& state) {
-  const KvResult result = state.safeOpenObject(KvDb::kForWrite)->erase();
-  if (result == eOk) KvDbDictionaryPtr(state->ownerId().safeOpenObject(KvDb::kForWrite))->remove(state);
+  const KvDbObjectId states = KvDbLayerState::dictionaryId(state.database());
+  const KvResult result = kvdbEraseOwned(states, state);
+  if (result == eOk) KvDbDictionaryPtr(states.safeOpenObject(KvDb::kForWrite))->remove(state);
   return result;
 }
 

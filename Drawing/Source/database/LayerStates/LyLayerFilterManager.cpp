@@ -10,6 +10,7 @@
 #include "LyLayerFilterImpl.h"
 #include "LyLayerFilterManagerImpl.h"
 #include "Module/ClassTable.h"
+#include "Objects/ReferenceCheck.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
 #include "Undo/AllOrNothing.h"
 #include <set>
@@ -229,11 +230,12 @@ void Impl::save(KvLyLayerFilterPtr root, KvLyLayerFilterPtr current) {
   const auto store = [&] {
     const KvDbObjectPtr table = database->getLayerTableId().safeOpenObject(KvDb::kForWrite);
     forEachStored(table->objectId(), unmark); // save() keeps those that could not be read
+    const KvDbObjectId extensionId = table->extensionDictionary();
     KvDbObjectIdArray former;
     if (const KvDbDictionaryPtr extension = extensionOf(table, KvDb::kForWrite); !extension.isNull())
       for (const KvChar* key : {kFiltersKey, kOldFiltersKey}) former.append(extension->remove(key));
     writeNested(table, root, current);
-    for (const KvDbObjectId& id : former) eraseFormer(id);
+    for (const KvDbObjectId& id : former) eraseFormer(extensionId, id);
   };
   kvdbAllOrNothing(database, store, &late);
   m_pRoot = root;
@@ -241,11 +243,10 @@ void Impl::save(KvLyLayerFilterPtr root, KvLyLayerFilterPtr current) {
   late.rethrow();
 }
 
-void Impl::eraseFormer(const KvDbObjectId& filters) {
-  const KvDbObjectPtr former = filters.openObject(KvDb::kForWrite);
-  if (former.isNull()) return;
-  former->addReactor(m_changes); // undo restores it
-  kvThrowIfFailed(former->erase());
+void Impl::eraseFormer(const KvDbObjectId& owner, const KvDbObjectId& filters) {
+  if (const KvDbObjectPtr former = filters.openObject(KvDb::kForWrite); !former.isNull())
+    former->addReactor(m_changes); // undo restores it
+  kvThrowIfFailed(kvdbEraseOwned(owner, filters));
 }
 
 static void removeFromOwner(KvDbObject* xrecord) {

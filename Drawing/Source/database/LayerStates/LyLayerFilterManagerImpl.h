@@ -69,7 +69,7 @@ private:
     KvLyLayerFilterManagerImpl* manager = nullptr; // not owned
   };
   class Reading;
-  void eraseFormer(const KvDbObjectId& filters);
+  void eraseFormer(const KvDbObjectId& owner, const KvDbObjectId& filters);
   void writeNested(KvDbObject* owner, const KvLyLayerFilter* parent, const KvLyLayerFilter* current);
 
   KvDbDatabase* m_pDatabase = nullptr;    // not owned

@@ -9,6 +9,7 @@
 #include "DbNames.h"
 #include "Entities/DbEntityImpl.h"
 #include "LongTransactionSteps.h"
+#include "Objects/ReferenceCheck.h"
 #include "XRef/DbDrawingXrefs.h"
 #include "XRef/XrefSteps.h"
 
@@ -119,10 +120,7 @@ void kvdbRestoreDrawOrder(KvDbLongTransaction* transaction) {
   const KvDbObjectId block = transaction->destinationBlock();
   const KvDbDictionaryPtr dictionary = block.isErased() ? nullptr : drawOrderDictionary(block);
   if (dictionary.isNull() || !isOnlyEditIn(block, transaction)) return;
-  if (const KvDbObjectPtr ofEdit = dictionary->getAt(ACAD_SORTENTS, KvDb::kForWrite); !ofEdit.isNull()) {
-    dictionary->remove(ACAD_SORTENTS);
-    kvThrowIfFailed(ofEdit->erase());
-  }
+  kvThrowIfFailed(kvdbEraseOwned(dictionary->objectId(), dictionary->remove(ACAD_SORTENTS)));
   if (dictionary->has(ACAD_REFEDIT)) dictionary->setName(ACAD_REFEDIT, ACAD_SORTENTS);
   if (!implOf<Impl>(transaction)->m_hadExtensionDictionary)
     block.safeOpenObject(KvDb::kForWrite)->releaseExtensionDictionary(); // keeps one that has other entries

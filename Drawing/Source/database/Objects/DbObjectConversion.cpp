@@ -5,6 +5,7 @@
 #include "DbHostAppServices.h"
 #include "DbObjectImpl.h"
 #include "DbRoot/KvHandleTree.h"
+#include "Tables/OwnerListing.h"
 #include "XData/XDataBase.h"
 #include <set>
 
@@ -152,7 +153,9 @@ void kvdbComposeOwned(const KvDbObjectId& id, KvDb::SaveType type, KvDb::DwgVers
 void KvDbObjectImpl::composeForLoad(KvDbObject*, KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo*) {
   const KvDbObjectId id = extras().extDictionary;
   if (version <= KvDb::vAC12 || id.isNull() || id.objectLeftOnDisk()) return;
-  if (KvDbDictionary::cast(id.openObject()).isNull())
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject());
+  const bool isOfOther = !dictionary.isNull() && dictionary->ownerId() != m_id && kvdbIsListedByOwner(id);
+  if (dictionary.isNull() || isOfOther)
     setExtra(&Extras::extDictionary, nullptr);
   else if (!KvDbDatabaseState::getImpl(database())->isPerObjectConverting())
     kvdbComposeOwned(id, type, version);

@@ -1,5 +1,6 @@
 // Reading and writing what all objects have: owner, reactors and extension dictionary.
 #include "DbDatabase.h"
+#include "DbDictionary.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbFilerController.h"
@@ -13,6 +14,7 @@
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "ObjectContainer.h"
+#include "Tables/OwnerListing.h"
 #include <algorithm>
 #include <iterator>
 
@@ -201,6 +203,17 @@ KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
   return eOk;
 }
 
+// Gives the object an extension dictionary that the application has created. Returns false if the id leads to another
+// object, or to one that belongs elsewhere.
+static bool claimExtension(const KvDbObjectId& owner, const KvDbObjectId& id) {
+  const KvDbObjectPtr object = id.openObject();
+  if (object.isNull() || object->ownerId() == owner) return true;
+  if (!object->isKindOf(KvDbDictionary::desc()) || kvdbIsListedByOwner(id)) return false;
+  if (object->upgradeOpen() != eOk) return false;
+  object->setOwnerId(owner);
+  return true;
+}
+
 void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
   if (name == L"{ACAD_REACTORS") {
     const bool isFile = filer->isFile();
@@ -209,9 +222,7 @@ void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
       if (!isFile || !(id.isNull() || reactors.contains(id))) reactors.append(id);
   } else if (name == L"{ACAD_XDICTIONARY") {
     for (const KvDbObjectId& id : kvdbDxfInBracedIds(filer, 360)) {
-      if (filer->filerType() == KvDbFiler::kBagFiler && id != KvDbObjectId(extras().extDictionary))
-        if (const KvDbObjectPtr dictionary = id.openObject(KvDb::kForWrite); !dictionary.isNull())
-          dictionary->setOwnerId(m_id);
+      if (filer->filerType() == KvDbFiler::kBagFiler && !claimExtension(m_id, id)) continue;
       setExtra(&Extras::extDictionary, id);
     }
   }

@@ -36,10 +36,8 @@ KvDbObjectId KvViInfo::replaceSun(KvDbObject* owner, KvDbObject* sun) {
   if (sun && sun->isDBRO()) throw KvError(eAlreadyInDb);
   if (sun && sun->database() && sun->database() != owner->database()) throw KvError(eDifferentDatabase);
   owner->assertWriteEnabled();
-  // in a damaged file, the id may refer to an object of another owner
-  if (const KvDbObjectId old = m_sunId; !old.isErased() && old.safeOpenObject()->ownerId() == owner->objectId())
-    if (const KvResult refused = old.safeOpenObject(KvDb::kForWrite)->erase(); refused != eOk)
-      throw KvError_WithId(refused, old);
+  if (const KvResult refused = kvdbEraseOwned(owner->objectId(), m_sunId); refused != eOk)
+    throw KvError_WithId(refused, m_sunId);
   return m_sunId = owner->database()->addKvDbObject(sun, owner->objectId());
 }
 
