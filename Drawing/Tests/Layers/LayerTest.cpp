@@ -36,6 +36,9 @@ TEST_F(LayerTest, layerZeroKeepsItsNameAndStays) {
   for (const KvChar* name : {L"Zero", L"o", L"00"})
     EXPECT_EQ(errorCodeOf([&] { open(zero)->setName(name); }), eInvalidInput);
   open(zero)->setName(L"0");
+  open(walls)->setColorIndex(5);
+  open(zero)->copyFrom(open(walls));
+  EXPECT_TRUE(open(zero)->getName() == L"0" && open(zero)->colorIndex() == 5);
   EXPECT_EQ(open(zero)->erase(), eCannotBeErased);
   EXPECT_EQ(errorCodeOf([&] { database->initialize(KvDb::kMetric); }), eNotApplicable) << "there would be a second one";
   database->setCLAYER(walls);

@@ -48,6 +48,12 @@ TEST_F(Objects, sayWhyTheyDoNotOpen) {
   EXPECT_EQ(waiting.openObject(object), eWasErased);
   EXPECT_EQ(waiting.openObject(object, KvDb::kForRead, true), ePermanentlyErased);
 
+  const KvDbObjectId doomed = add();
+  const PartPtr held = open(doomed);
+  forseErasing(doomed);
+  EXPECT_NE(held->erase(false), eOk);
+  EXPECT_TRUE(doomed.isErased());
+
   const KvDbObjectId id = add();
   PartPtr reader = open(id);
   reader->refusal = eNotApplicable;

@@ -237,7 +237,7 @@ KvResult KvDbObject::getClassID(void* classId) const {
 
 void KvDbObject::subClose() {}
 KvResult KvDbObject::subErase(bool erasing) {
-  return erasing && !isUndoing() && kvdbIsNeededTable(this) ? eCannotBeErased : eOk;
+  return erasing && !isUndoing() && kvdbIsNeeded(this) ? eCannotBeErased : eOk;
 }
 void KvDbObject::subHandOverTo(KvDbObject*) {}
 void KvDbObject::subSwapIdWith(const KvDbObjectId&, bool, bool) {}

@@ -76,7 +76,7 @@ void notifyModel(KvGsCache* node, const KvDbObject* object, KvDbStub* owner) {
 
 void KvDbObject::handOverTo(KvDbObject* newObject, bool keepXData, bool keepExtDict) {
   const KvDbDatabasePtr kept(m_pImpl->database());
-  if (!isUndoing()) kvdbCheckSuccessor(this, newObject);
+  if (!isUndoing()) kvdbCheckHandOver(this, newObject);
   KvDbObjectImpl::handOverTo(this, newObject, keepXData, keepExtDict,
                              !isUndoing()); // during undo, the owned objects have records of their own
   if (KvGsCache* node = std::exchange(m_pImpl->m_pGsNode, nullptr)) {
@@ -160,6 +160,10 @@ void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool sw
   const KvDbDatabasePtr database(m_pImpl->database());
   KvDbObjectPtr other = openToSwap(this, otherId);
   if (other == this) return;
+  if (!isUndoing()) {
+    kvdbCheckSuccessor(this, other);
+    kvdbCheckSuccessor(other, this);
+  }
   KvDbObjectImpl::announceChange(this);
   subSwapIdWith(otherId, swapXData, swapExtDict);
   if (!isDBRO() || other->m_pImpl->m_id != otherId) other = openToSwap(this, otherId); // reactors have changed the ids

@@ -8,6 +8,7 @@
 #include "DbEntitiesModule.h"
 #include "DbLayerTable.h"
 #include "Styles/DbLinetypeTableImpl.h"
+#include "DbDictionary.h"
 #include "DbRegAppTable.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "DbTextStyleTable.h"
@@ -15,6 +16,7 @@
 #include "DbVXTable.h"
 #include "DbViewTable.h"
 #include "DbViewportTable.h"
+#include "OwnerListing.h"
 #include <algorithm>
 
 #define KV_SYMBOL_TABLE(Class, getter, id)                                                                             \
@@ -48,11 +50,10 @@ KvDbHardOwnershipId* KvDbDrawingTables::tableId(const KvString& className) {
   return nullptr;
 }
 
-bool kvdbIsNeededTable(const KvDbObject* object) {
-  if (!object->isDBRO() || !object->isKindOf(KvDbSymbolTable::desc())) return false;
-  KvDbDrawingTables& tables = KvDbDrawingTables::of(object->database());
-  const auto isThis = [&](const KvDbDrawingTables::Slot& slot) { return *slot.id == object->objectId(); };
-  return object->objectId() != object->database()->getVXTableId() && std::ranges::any_of(tables.slots(), isThis);
+bool kvdbIsNeeded(const KvDbObject* object) {
+  const bool mayBe =
+      object->isDBRO() && (object->isKindOf(KvDbSymbolTable::desc()) || object->isKindOf(KvDbDictionary::desc()));
+  return mayBe && kvdbBelongsToDrawing(object->objectId()) && object->objectId() != object->database()->getVXTableId();
 }
 
 // --- records that every drawing has

@@ -7,10 +7,14 @@
 
 // Whether the object is a record that setName refuses to rename, such as layer "0".
 bool kvdbHasFixedName(const KvDbObject* record);
-// For handOverTo: throws eInvalidInput if such a record would be replaced by one of another name.
-void kvdbCheckSuccessor(const KvDbObject* record, const KvDbObject* successor);
-// Whether the object is one of the tables that every drawing must have. Older files have the VX table in addition.
-bool kvdbIsNeededTable(const KvDbObject* object);
+// Throws eWrongClass if the successor could not have the id of the object: a table takes only its own records, and the
+// drawing itself only tables and a dictionary.
+void kvdbCheckSuccessor(const KvDbObject* object, const KvDbObject* successor);
+// For handOverTo: also throws eInvalidInput if a record with a fixed name would be replaced by one of another name.
+void kvdbCheckHandOver(const KvDbObject* object, const KvDbObject* successor);
+// Whether the object is one of the tables that every drawing must have, or the dictionary of named objects. Older files
+// have the VX table in addition.
+bool kvdbIsNeeded(const KvDbObject* object);
 
 class KvDbDrawingTables : public KvDrawingPart<KvDbDrawingTables> {
 public:

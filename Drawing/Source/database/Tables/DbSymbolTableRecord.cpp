@@ -88,9 +88,19 @@ bool kvdbHasFixedName(const KvDbObject* record) {
           id == drawing->getLinetypeByBlockId());
 }
 
-void kvdbCheckSuccessor(const KvDbObject* record, const KvDbObject* successor) {
-  if (!kvdbHasFixedName(record)) return;
-  const KvDbSymbolTableRecordPtr former = KvDbSymbolTableRecord::cast(record),
+void kvdbCheckSuccessor(const KvDbObject* object, const KvDbObject* successor) {
+  if (kvdbIsNeeded(object) && !successor->isKindOf(object->isA())) throw KvError(eWrongClass);
+  if (!object->isKindOf(KvDbSymbolTableRecord::desc()) || KvDbSystemInternals::getImpl(successor)->getProxyStuff())
+    return; // a proxy stands for an object of any class
+  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(object->ownerId().openObject());
+  if (!table.isNull() && !implOf<KvDbSymbolTableImpl>(table)->isValidRecordClass(successor->isA()))
+    throw KvError(eWrongClass);
+}
+
+void kvdbCheckHandOver(const KvDbObject* object, const KvDbObject* successor) {
+  kvdbCheckSuccessor(object, successor);
+  if (!kvdbHasFixedName(object)) return;
+  const KvDbSymbolTableRecordPtr former = KvDbSymbolTableRecord::cast(object),
                                  next = KvDbSymbolTableRecord::cast(successor);
   if (!next.isNull() && !former.isNull() && next->getName().iCompare(former->getName()) != 0)
     throw KvError(eInvalidInput);
