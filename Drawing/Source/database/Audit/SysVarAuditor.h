@@ -49,18 +49,6 @@ private:
 // refuses to be opened is valid, and so is a proxy.
 bool kvdbIsValidTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id, const KvRxClass* cls);
 
-// false for a number, point or vector that is infinite or undefined
-template<class T> bool kvdbIsFinite(const T& value) {
-  if constexpr (std::is_same_v<T, double>)
-    return std::isfinite(value);
-  else if constexpr (requires { value.z; })
-    return std::isfinite(value.x) && std::isfinite(value.y) && std::isfinite(value.z);
-  else if constexpr (requires { value.x; })
-    return std::isfinite(value.x) && std::isfinite(value.y);
-  else
-    return true;
-}
-
 template<class T> class KvSysVarAuditor : private KvSysVarValidator<T> {
   using Rules = KvSysVarValidator<T>;
   using Limit = typename Rules::Limit;

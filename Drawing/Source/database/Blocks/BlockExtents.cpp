@@ -8,6 +8,7 @@
 #include "Ge/KvGeExtents3d.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "NestedBlocks.h"
+#include "Variables/SysVarValidator.h"
 #include <unordered_map>
 
 using Impl = KvDbBlockTableRecordImpl;
@@ -157,11 +158,11 @@ void KvDbDatabase::updateExt(bool exact) {
                  : KvDbBlockTableRecordImpl::getGeomExtents(space, extents, kLayers);
   };
   if (measure(getModelSpaceId()) == eOk) {
-    setEXTMIN(extents.minPoint());
-    setEXTMAX(extents.maxPoint());
+    setEXTMIN(kvdbFiniteOr0(extents.minPoint()));
+    setEXTMAX(kvdbFiniteOr0(extents.maxPoint()));
   }
   if (measure(getPaperSpaceId()) == eOk) {
-    setPEXTMIN(extents.minPoint());
-    setPEXTMAX(extents.maxPoint());
+    setPEXTMIN(kvdbFiniteOr0(extents.minPoint()));
+    setPEXTMAX(kvdbFiniteOr0(extents.maxPoint()));
   }
 }

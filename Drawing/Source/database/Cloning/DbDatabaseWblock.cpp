@@ -27,6 +27,7 @@
 #include "Scales/DbDrawingScales.h"
 #include "Tables/DbDrawingTables.h"
 #include "Variables/DbDrawingSettings.h"
+#include "Variables/SysVarValidator.h"
 #include "XRef/DbDrawingXrefs.h"
 
 namespace {
@@ -219,7 +220,7 @@ KvDbDatabasePtr KvDbDatabase::wblock(KvDbObjectId blockId) {
   if (block->database() != this) throw KvError(eDifferentDatabase);
   if (KvDbDatabase* shown = block->xrefDatabase()) {
     const KvDbDatabasePtr copy = shown->wblock(shown->getModelSpaceId());
-    copy->setINSBASE(block->origin());
+    copy->setINSBASE(kvdbFiniteOr0(block->origin()));
     copy->clearUndo();
     return copy;
   }
@@ -239,7 +240,7 @@ KvDbDatabasePtr KvDbDatabase::wblock(KvDbObjectId blockId) {
     const KvSmartPtr<KvDbAnnotativeObjectPE> annotation = KvDbAnnotativeObjectPE::cast(block);
     if (!annotation.isNull() && annotation->annotativeState(block))
       KvDbDrawingSettings::of(drawing.get()).setANNOTATIVEDWG(1);
-    drawing->setINSBASE(block->origin());
+    drawing->setINSBASE(kvdbFiniteOr0(block->origin()));
   };
   return drawing.fill(
       {[&](KvRxEventImpl& events) { events.fire_beginWblock(drawing.get(), this, blockId); }, clone, finish});

@@ -13,6 +13,7 @@
 #include "DbLayoutManagerImpl.h"
 #include "DbViewport.h"
 #include "Undo/AllOrNothing.h"
+#include "Variables/SysVarValidator.h"
 #include "Variables/VariableChange.h"
 
 // --- the current layout
@@ -149,7 +150,7 @@ void kvdbReplayLayoutSwitchMark(KvDbDatabase* database, int code, KvDbDwgFiler* 
 namespace {
 
 void setPaperVariables(KvDbDatabase* database, const KvLayoutValues& values) {
-#define KV_LAYOUT_VARIABLE(N, field) database->setP##N(values.field);
+#define KV_LAYOUT_VARIABLE(N, field) database->setP##N(kvdbFiniteOr0(values.field));
 #include "LayoutVariables.def"
   database->setPSLTSCALE(values.m_psLtScale);
 }

@@ -33,6 +33,20 @@ enum class KvReferenceTarget {
 bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id,
                             bool createDictionary = true);
 
+// false for a number, point or vector that is infinite or undefined
+template<class T> bool kvdbIsFinite(const T& value) {
+  if constexpr (std::is_same_v<T, double>)
+    return std::isfinite(value);
+  else if constexpr (requires { value.z; })
+    return std::isfinite(value.x) && std::isfinite(value.y) && std::isfinite(value.z);
+  else if constexpr (requires { value.x; })
+    return std::isfinite(value.x) && std::isfinite(value.y);
+  else
+    return true;
+}
+// For values that the library itself takes from a drawing, which may be damaged: variables refuse infinite ones.
+template<class T> T kvdbFiniteOr0(const T& value) { return kvdbIsFinite(value) ? value : T(); }
+
 class KvDbMLeaderStyle;
 KvSmartPtr<KvDbMLeaderStyle> kvdbOpenMLeaderStyle(const KvDbObjectId& id); // null if it is another object
 bool kvdbIsMLeaderStyleAnnotative(const KvDbDatabase* database);           // the current style
@@ -101,15 +115,11 @@ public:
   void validateSectionViewStyle() const { requireObject(KvReferenceTarget::kSectionViewStyle, false); }
 
 private:
-  bool isFinite() const {
-    if constexpr (std::is_floating_point_v<T>) return std::isfinite(m_value);
-    return true;
-  }
   void require(bool isValid) const {
-    if (!isValid || !isFinite()) throw KvError_InvalidSysvarValue(m_name);
+    if (!isValid || !kvdbIsFinite(m_value)) throw KvError_InvalidSysvarValue(m_name);
   }
   template<class L> void requireRange(bool isValid, L min, L max) const {
-    if (!isValid || !isFinite()) throw KvError_InvalidSysvarValue(m_name, min, max);
+    if (!isValid || !kvdbIsFinite(m_value)) throw KvError_InvalidSysvarValue(m_name, min, max);
   }
   void requireObject(KvReferenceTarget where, bool nullAllowed) const {
     require(m_value.isNull() ? nullAllowed : database() && kvdbHasReferenceTarget(database(), where, m_value));
