@@ -179,6 +179,16 @@ TEST_F(Picking, keepsTheMethodAndFollowsTheFilter) {
   EXPECT_EQ(picked(Pick::kPoint, {at}, KvResBuf::newRb(62, KvInt16(256))), "a") << "the one below is accepted";
 }
 
+TEST_F(Picking, worksAfterTheViewportWasErased) {
+  const KvGePoint3d corners[] = {{-1e3, -1e3, 0}, {1e3, 1e3, 0}};
+  for (const bool knowsFormer : {false, true}) {
+    const KvDbObjectId former = database->activeViewportId();
+    openAs<KvDbViewportTable>(database->getViewportTableId())->DeleteConfiguration(L"*Active");
+    const KvDbObjectId viewport = knowsFormer ? former : database->activeViewportId();
+    EXPECT_GT(KvDbSelectionSet::select(viewport, 2, corners, Pick::kCrossing)->numEntities(), 0u);
+  }
+}
+
 TEST_F(Picking, usesTheViewOfTheApplication) {
   KvStaticRxObject<KvGiContextForDbDatabase> context;
   context.setDatabase(database, false);

@@ -134,7 +134,7 @@ KvDbObjectId lastFloatingViewport(const KvDbLayout* sheet) { // the one that was
 
 void KvDbLayoutImpl::activated(const KvDbLayout* layout) {
   if (layout->modelType()) {
-    kvdbEnsureActiveViewport(layout->database());
+    (void)kvdbEnsureActiveViewport(layout->database());
     return KvDbViewportTableRecordImpl::activated(
         KvDbViewportTableRecordPtr(layout->activeViewportId().safeOpenObject()), true);
   }

@@ -6,10 +6,12 @@
 #include "DbLayout.h"
 #include "DbSelectionSetImpl.h"
 #include "DbViewport.h"
+#include "DbViewportTable.h"
 #include "Ge/KvGeExtents3d.h"
 #include "KvNumText.h"
 #include "MemoryGsView.h"
 #include "SelectionReactor.h"
+#include "Views/DbViewportTableRecordImpl.h"
 #include <algorithm>
 #include <optional>
 
@@ -159,10 +161,21 @@ private:
   KvSelectionFiltering m_filtering;
 };
 
+// Model space gets a new viewport if the application has erased the only one.
+KvDbObjectId viewportInUse(const KvDbObjectId& id) {
+  KvDbDatabase* drawing = id.isErased() ? id.database() : nullptr;
+  if (!drawing || id->ownerId() != drawing->getViewportTableId()) return id;
+  const KvDbViewportTablePtr tiles = drawing->getViewportTableId().safeOpenObject();
+  const bool isMissing = tiles->getActiveViewportId().isNull() && kvdbEnsureActiveViewport(drawing);
+  return isMissing ? tiles->getActiveViewportId() : id;
+}
+
 } // namespace
 
-KvDbSelectionSetPtr KvDbSelectionSet::select(const KvDbObjectId& viewportId, int numPoints, const KvGePoint3d* points,
-                                             Mode mode, KvUInt32 subentityMode, const KvRxObject* filter) {
+KvDbSelectionSetPtr KvDbSelectionSet::select(const KvDbObjectId& viewportInView, int numPoints,
+                                             const KvGePoint3d* points, Mode mode, KvUInt32 subentityMode,
+                                             const KvRxObject* filter) {
+  const KvDbObjectId viewportId = viewportInUse(viewportInView);
   const KvDbDatabasePtr kept(viewportId.database()); // entities of the application may release it
   const KvDbObjectPtr viewport = viewportId.safeOpenObject();
   KvDbDatabase* const database = viewport->database();

@@ -3,11 +3,14 @@
 #include "DbDatabase.h"
 #include "DbLayout.h"
 #include "DbViewportTable.h"
+#include "DbViewportTableRecordImpl.h"
 #include "Variables/ActiveView.h"
 
 KvDbObjectId KvDbDatabase::activeViewportId() const {
   if (!getTILEMODE()) return KvDbLayoutPtr(currentLayoutId().safeOpenObject())->activeViewportId();
-  return KvDbViewportTablePtr(getViewportTableId().safeOpenObject())->getActiveViewportId();
+  const KvDbViewportTablePtr tiles = getViewportTableId().safeOpenObject();
+  const KvDbObjectId id = tiles->getActiveViewportId();
+  return id.isNull() && kvdbEnsureActiveViewport(const_cast<KvDbDatabase*>(this)) ? tiles->getActiveViewportId() : id;
 }
 
 template<class... Ucs> static void setUcsOfActiveViewport(KvDbDatabase* database, const Ucs&... ucs) {

@@ -1,6 +1,7 @@
 #include "DbViewportTable.h"
 
 #include "Module/ClassTable.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDatabase.h"
 #include "DbSymUtl.h"
 #include "DbViewportTableRecordImpl.h"
@@ -49,10 +50,16 @@ void kvdbAddActiveViewport(KvDbDatabase* database, KvDb::MeasurementValue measur
   KvDbViewportTablePtr(database->getViewportTableId().safeOpenObject(KvDb::kForWrite))->add(tile);
 }
 
-void kvdbEnsureActiveViewport(KvDbDatabase* database) {
-  if (!KvDbViewportTablePtr(database->getViewportTableId().safeOpenObject())->getActiveViewportId().isNull()) return;
+bool kvdbEnsureActiveViewport(KvDbDatabase* database) {
+  if (!KvDbViewportTablePtr(database->getViewportTableId().safeOpenObject())->getActiveViewportId().isNull())
+    return true;
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
+  if (database->isMultiThreadedMode() || state->isDatabaseLoading() || state->isDatabaseConverting() ||
+      state->isPerformingDbUndo() || state->isRollingBack() || state->isDatabaseDestroying())
+    return false;
   const KvDbDerivedWrite derived(database);
   kvdbAddActiveViewport(database, database->getMEASUREMENT());
+  return true;
 }
 
 KvDbObjectId KvDbViewportTable::getActiveViewportId() const {

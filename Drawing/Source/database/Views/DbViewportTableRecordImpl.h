@@ -57,8 +57,9 @@ private:
 
 // the active viewport of a new drawing
 void kvdbAddActiveViewport(KvDbDatabase* database, KvDb::MeasurementValue measurement);
-// Applications can erase the active viewport of model space. Adds one if there is none.
-void kvdbEnsureActiveViewport(KvDbDatabase* database);
+// Applications can erase the active viewport of model space. Adds one if there is none. Returns false if the drawing
+// must not change now, for example because several threads read it.
+bool kvdbEnsureActiveViewport(KvDbDatabase* database);
 // calls activated() for the active viewport, if there is one
 void kvdbApplyUcsOfActiveViewport(const KvDbViewportTable* table);
 // Returns the prefix for the groups of the viewport in the round-trip record of the table. It consists of the corners:

@@ -14,7 +14,7 @@
 
 void KvGsModelLayoutHelperImpl::addViews() {
   const KvGiContextForDbDatabasePtr used = context();
-  if (!drawing()->isMultiThreadedMode()) kvdbEnsureActiveViewport(drawing());
+  (void)kvdbEnsureActiveViewport(drawing());
   const KvDbObjectPtr model = drawing()->getModelSpaceId().safeOpenObject();
   const KvSmartPtr<KvRxIterator> extraObjects = kvdbLoadAveObjects(drawing());
   const KvDbViewportTablePtr table = drawing()->getViewportTableId().safeOpenObject();
