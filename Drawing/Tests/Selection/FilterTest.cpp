@@ -214,6 +214,7 @@ TEST_F(Filters, throwForErrorsAndRemainUsable) {
                             group(L"<XOR", 1, L"XOR>"),
                             group(L"<AND", 1, L"OR>"),
                             list({named(-4, L"<AND"), named(0, L"LINE")}),
+                            list({named(0, L"CIRCLE"), named(-4, L"<OR")}),
                             named(-4, L"AND>"),
                             named(-4, L"~"),
                             list({named(-4, L"="), named(1001, L"MyApp")}),

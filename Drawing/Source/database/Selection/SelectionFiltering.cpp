@@ -30,6 +30,26 @@ bool isOfType(const KvRxClass* cls, const KvString& type) {
   return matches(cls->dxfName(), type);
 }
 
+// Once for all entities, since an entity may be refused before its turn comes to the damaged part.
+void checkConditions(const std::vector<KvResBufPtr>& items) {
+  KvFilterGroups groups;
+  bool isInXData = false;
+  for (const KvResBufPtr& item : items) {
+    const int code = item->restype();
+    if (code == kXDataStart) {
+      isInXData = true;
+    } else if (code == kOperator) {
+      if (!kvdbFilterOperator(item->getString())) groups.applyOperator(item->getString());
+    } else {
+      isInXData &= code == kApplication;
+      const bool isData = code >= 1000 && code <= 2000 && !isInXData;
+      if (isData || code == 5 || code == 330 || code == -1) throw KvError_InvalidResBuf();
+      groups.add(true);
+    }
+  }
+  groups.finish();
+}
+
 } // namespace
 
 KvSelectionFiltering::KvSelectionFiltering(const KvRxObject* filter, const KvDbDatabase* database) {
@@ -42,6 +62,7 @@ KvSelectionFiltering::KvSelectionFiltering(const KvRxObject* filter, const KvDbD
   const std::vector<KvResBufPtr>& items = m_pParametrized->items();
   m_isSimple = std::ranges::all_of(items, isSimple);
   if (!m_isSimple) {
+    checkConditions(items);
     m_pFiles = kvdbIOModule();
     return;
   }
@@ -98,7 +119,6 @@ template<class T> bool compareNumbers(T value, KvFilterOperator op, T wanted) {
 
 bool isFulfilled(const KvResBuf& item, KvFilterOperator op, const KvResBuf* groups) {
   const int code = item.restype();
-  if ((code >= 1000 && code <= 2000) || code == 5 || code == 330 || code == -1) throw KvError_InvalidResBuf();
   while (groups && groups->restype() != code) groups = groups->next();
   if (!groups || op == kOpAny) return groups;
   switch (KvDxfCode::_getType(code)) {
@@ -151,6 +171,5 @@ bool KvSelectionFiltering::acceptsByDxfData(const KvDbEntity& entity) {
     }
     if (!isStillPossible) return false;
   }
-  result.finish();
   return true;
 }
