@@ -58,15 +58,16 @@ TEST_F(Blocks, filledOutsideADrawingBringTheirEntitiesAlong) {
 TEST_F(Blocks, thatAreRefusedByTheTableStayAsTheyWere) {
   addBlock(L"Door");
   const KvDbBlockTableRecordPtr rival = newBlock(L"DOOR"), thief = newBlock(L"*U");
-  const WirePtr wire = Wire::createObject();
+  const WirePtr wire = Wire::createObject(), stolen = Wire::createObject();
   rival->appendKvDbEntity(wire);
-  thief->appendKvDbEntity(wire);
+  EXPECT_EQ(errorCodeOf([&] { thief->appendKvDbEntity(wire); }), eWrongOwner);
+  thief->appendKvDbEntity(stolen);
   const KvDbHandle seed = database->handseed();
   EXPECT_THROW(table()->add(rival), KvError_DuplicateRecordName);
   EXPECT_EQ(database->handseed(), seed);
   EXPECT_FALSE(wire->isDBRO());
 
-  block(model)->appendKvDbEntity(wire);
+  block(model)->appendKvDbEntity(stolen);
   EXPECT_EQ(errorCodeOf([&] { table()->add(thief); }), eWrongOwner);
   EXPECT_FALSE(thief->isDBRO());
   EXPECT_EQ(thief->getName(), L"*U");

@@ -4,14 +4,42 @@
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "JoiningDrawings.h"
+#include "KvThreads.h"
 #include <algorithm>
 #include <functional>
 #include <iterator>
+#include <unordered_map>
 #include <unordered_set>
 
+// Each object is in one list only. Its list is known here, because the object has no owner outside of a database.
 struct KvObjectContainer::FreeObjects {
+  ~FreeObjects() {
+    for (const KvDbObjectPtr& object : inOrder) release(object);
+  }
+  bool has(const KvDbObject* object) const { return listOf(object) == this; }
+  static const FreeObjects* listOf(const KvDbObject* object) { // null if there is none
+    const KvMutexAutoLock lock(s_lock);
+    const auto found = lists().find(object);
+    return found == lists().end() ? nullptr : found->second;
+  }
+  bool claim(const KvDbObject* object) const { // returns false if it is in a list
+    const KvMutexAutoLock lock(s_lock);
+    return lists().emplace(object, this).second;
+  }
+  static void release(const KvDbObject* object) {
+    const KvMutexAutoLock lock(s_lock);
+    lists().erase(object);
+  }
+
   std::vector<KvDbObjectPtr> inOrder;
-  std::unordered_set<const KvDbObject*> known;
+
+private:
+  using Lists = std::unordered_map<const KvDbObject*, const FreeObjects*>;
+  static Lists& lists() { // never destroyed: static objects of the application may own others
+    static Lists& all = *new Lists;
+    return all;
+  }
+  static inline KvMutex s_lock;
 };
 
 struct KvObjectContainer::Lookup {
@@ -42,7 +70,7 @@ long KvObjectContainer::indexOf(const KvDbObjectId& id) const {
 
 long KvObjectContainer::indexOf(const KvDbObject* object) const {
   if (!m_pFree) return indexOf(KvDbSystemInternals::getImpl(object)->objectId());
-  if (!m_pFree->known.contains(object)) return -1;
+  if (!m_pFree->has(object)) return -1;
   const auto isIt = [&](const KvDbObjectPtr& each) { return each.get() == object; };
   return m_pFree->inOrder.rend() - std::find_if(m_pFree->inOrder.rbegin(), m_pFree->inOrder.rend(), isIt) - 1;
 }
@@ -133,6 +161,7 @@ void KvObjectContainer::checkObject(const KvDbObject* object) const {
   if (owner->isDBRO()) return checkOwnable(object, owner->database(), owner->objectId());
   if (!m_entries.empty()) throw KvError(eNotInDatabase);
   if (KvDbSystemInternals::getImpl(object)->isDBRO()) throw KvError(eAlreadyInDb);
+  if (const FreeObjects* list = FreeObjects::listOf(object); list && list != m_pFree.get()) throw KvError(eWrongOwner);
 }
 
 void KvObjectContainer::checkJoining(const KvDbDatabase* database) const {
@@ -157,7 +186,7 @@ KvDbObjectId KvObjectContainer::insertObject(size_t index, KvDbObject* object) {
   if (!isDBROObject()) {
     if (!m_pFree) m_pFree = std::make_unique<FreeObjects>();
     std::vector<KvDbObjectPtr>& objects = m_pFree->inOrder;
-    if (m_pFree->known.insert(object).second)
+    if (m_pFree->claim(object))
       objects.emplace(objects.begin() + static_cast<long>(std::min(index, objects.size())), object);
     return KvDbObjectId();
   }
@@ -219,7 +248,7 @@ bool KvObjectContainer::remove(const KvDbObjectId& id) {
 bool KvObjectContainer::remove(const KvDbObject* object) {
   const long index = m_pFree ? indexOf(object) : -1;
   if (index < 0) return false;
-  m_pFree->known.erase(object);
+  FreeObjects::release(object);
   m_pFree->inOrder.erase(m_pFree->inOrder.begin() + index);
   if (m_pFree->inOrder.empty()) m_pFree.reset();
   return true;
