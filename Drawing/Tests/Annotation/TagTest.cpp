@@ -36,6 +36,19 @@ TEST_F(Tags, haveAPlaceAndSizeOfTheirOwnAtEachScale) {
   EXPECT_EQ(looks(), "-5,3 x-1/1 @0; -41,21 x-50/50 @5.28319; ");
 }
 
+TEST_F(Tags, takeNoScaleThatTheDrawingLacks) {
+  makeAnnotative(block(door), false);
+  const KvDbBlockReferencePtr plain = placeTag({});
+  makeAnnotative(block(door));
+  const KvDbDatabasePtr other = services.createDatabase();
+  const KvDbAnnotationScalePtr added = KvDbAnnotationScale::createObject();
+  EXPECT_EQ(added->setName(L"1:33"), eOk);
+  EXPECT_EQ(scales(other)->addContext(added), eOk);
+  const KvDbAnnotationScalePtr foreign = scale(L"1:33", other);
+  EXPECT_EQ(KvDbObjectContextInterface::cast(plain)->addContext(plain, foreign), eDifferentDatabase);
+  EXPECT_FALSE(has(plain, L"1:1")) << "it is still displayed at all scales";
+}
+
 TEST_F(Tags, areGivenToApplicationsAsForTheCurrentScale) {
   EXPECT_EQ(addScale(tag, L"1:50"), eOk);
   database->setCANNOSCALE(scale(L"1:50"));

@@ -10,6 +10,8 @@
 #include "DbObjectContextDataManager.h"
 #include "DbObjectContextPE.h"
 #include "Gi/KvGiViewportDraw.h"
+#include "Objects/ReferenceCheck.h"
+#include "Scales/DbDrawingScales.h"
 #include "Viewports/DbViewportImpl.h"
 #include "XrefScales.h"
 #include <cmath>
@@ -213,8 +215,10 @@ std::optional<KvBlockPlacement> Impl::placementIn(KvGiCommonDraw* draw, const Kv
 
 namespace {
 
-// Whether data for this context could be added: an erased scale has none.
-bool isUsable(const KvDbObjectContext* context) {
+// Whether data for this context could be added: an erased scale has none, and neither has one that the drawing lacks.
+bool isUsable(const KvDbBlockReference* reference, const KvDbObjectContext* context) {
+  if (KvDbAnnotationScalePtr own = KvDbAnnotationScale::cast(context); !own.isNull() && !kvdbKeepsReferences(reference))
+    if (KvDbDrawingScales::of(reference->database()).replaceByOwn(own) != eOk) return false;
   const KvDbBlkRefObjectContextDataPtr data = ScaleData::createObject();
   if (context) data->setContext(*context);
   return data->context() != nullptr;
@@ -224,7 +228,7 @@ class ReferenceScales : public KvDbObjectContextPE {
   // A reference without scales is displayed in all views. When it gets one, it must not disappear at the current scale.
   KvResult addContext(KvDbObject* object, const KvDbObjectContext* context) const override {
     if (const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(object);
-        !reference.isNull() && reference->isDBRO() && isUsable(context))
+        !reference.isNull() && reference->isDBRO() && isUsable(reference, context))
       implOf<Impl>(reference)->ensureAnnotationScale(reference);
     return KvDbObjectContextPE::addContext(object, context);
   }

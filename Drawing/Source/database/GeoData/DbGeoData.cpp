@@ -5,6 +5,8 @@
 #include "DbGeoDataImpl.h"
 #include "DbUnits.h"
 #include "KvError.h"
+#include "Objects/JoiningDrawings.h"
+#include "Undo/AllOrNothing.h"
 #include <cmath>
 
 KV_DB_DEFINE_OBJECT(KvDbGeoData, KvDbObject);
@@ -163,14 +165,17 @@ KvResult KvDbGeoData::postToDb(KvDbObjectId& objId) {
   objId = KvDbObjectId();
   const KvDbObjectId blockId = reading<Impl>(this)->m_blockTableRecordId;
   if (blockId.isNull()) return eNullObjectId;
-  if (isDBRO() && blockId.originalDatabase() != database()) return eDifferentDatabase;
+  if (!kvdbCanJoin(this, blockId.originalDatabase())) return eDifferentDatabase;
   KvDbObjectPtr block, entries;
   if (const KvResult failed = blockId.openObject(block, KvDb::kForWrite); failed != eOk) return failed;
-  block->createExtensionDictionary(); // a new one can always be opened
-  if (const KvResult failed = block->extensionDictionary().openObject(entries, KvDb::kForWrite); failed != eOk)
+  const KvDbObjectId existing = block->extensionDictionary();
+  if (const KvResult failed = existing.openObject(entries, KvDb::kForWrite); !existing.isNull() && failed != eOk)
     return failed;
-  assertWriteEnabled();
-  objId = KvDbDictionaryPtr(entries)->setAt(kLocationKey, this);
+  kvdbAllOrNothing(block->database(), [&] {
+    block->createExtensionDictionary();
+    assertWriteEnabled();
+    objId = KvDbDictionaryPtr(block->extensionDictionary().safeOpenObject(KvDb::kForWrite))->setAt(kLocationKey, this);
+  });
   return eOk;
 }
 
