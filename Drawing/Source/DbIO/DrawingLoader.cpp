@@ -17,6 +17,8 @@
 #include "Host/HostReports.h"
 #include "KvScopedValue.h"
 #include "KvStreamBuf.h"
+#include "Objects/ReferenceCheck.h"
+#include "Tables/DbDrawingTables.h"
 #include "DbNames.h"
 #include "DbLayout.h"
 #include "Layouts/CurrentLayout.h"
@@ -281,6 +283,27 @@ void KvDrawingLoader::compose(const KvDbObjectId& id) {
     id->setFlags(0, kObjectSameOnDisk);
 }
 
+namespace {
+
+// Ends a ring of owners with a record that is in one of the tables: only its stored owner is wrong. Returns false if
+// there is none.
+bool giveRingBackToTable(const KvDbObjectId& ring) {
+  KvDbObjectId member = ring;
+  do {
+    if (kvdbRefersTo(member, KvDbSymbolTableRecord::desc()))
+      for (const auto& slot : KvDbDrawingTables::of(ring.database()).slots())
+        if (const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(KvDbObjectId(*slot.id).openObject());
+            !table.isNull() && table->has(member)) {
+          member->setOwnerId(*slot.id);
+          return true;
+        }
+    member = member->ownerId();
+  } while (member != ring);
+  return false;
+}
+
+} // namespace
+
 void KvDrawingLoader::checkOwners(const std::vector<KvDbObjectId>& ids) const {
   std::unordered_map<KvDbStub*, size_t> metIn; // the index of the walk that visited the owner first
   for (size_t walk = 0; walk < ids.size(); ++walk)
@@ -288,7 +311,12 @@ void KvDrawingLoader::checkOwners(const std::vector<KvDbObjectId>& ids) const {
       const auto [met, isNew] = metIn.try_emplace(id, walk);
       if (isNew) continue;
       if (met->second != walk) break;
-      damaged(KvError_WithId(eInvalidOwner, id, KvString()), kvDbGetObjectIdName(id));
+      const KvError_WithId error(eInvalidOwner, id, KvString());
+      if (giveRingBackToTable(id)) {
+        dispensable(error);
+        break;
+      }
+      damaged(error, kvDbGetObjectIdName(id));
       for (KvDbObjectId member = id; !member.isErased(); member = member->ownerId()) member->erasePermanently();
       break;
     }

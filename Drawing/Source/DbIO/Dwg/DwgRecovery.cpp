@@ -15,6 +15,7 @@
 #include "ObjLoadResolver.h"
 #include "Tables/DbDrawingTables.h"
 #include "Tables/DbSymbolTableImpl.h"
+#include "Tables/OwnerListing.h"
 #include "Variables/DbDrawingSettings.h"
 
 void KvDwgRecovery::resetVariables() {
@@ -113,6 +114,22 @@ void KvDwgRecovery::recoverTables() {
   for (const KvDbDrawingTables::Slot& slot : tables.slots())
     if (slot.cls && !slot.id->isErased()) weedTable(*slot.id);
   recoverSpaces(modelSpace, paperSpace);
+  listRecords();
+}
+
+// Intact records may be missing in the list of their table.
+void KvDwgRecovery::listRecords() {
+  for (const KvDbObjectId& id :
+       idsOf([](const KvRxClass* cls) { return cls->isDerivedFrom(KvDbSymbolTableRecord::desc()); })) {
+    const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
+    const KvDbSymbolTablePtr table = record.isNull() ? nullptr : KvDbSymbolTable::cast(record->ownerId().openObject());
+    if (table.isNull() || !kvdbBelongsToDrawing(table->objectId()) || table->has(id)) continue;
+    const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
+    const bool isTaken = impl->needNameUnicity(record) && table->has(record->getName());
+    if (isTaken || !impl->isValidRecordClass(record->isA()) || std::ranges::count(impl->leadingRecords(), id)) continue;
+    damaged(KvError_DwgDamaged(L"its table does not name this object"), kvDbGetObjectIdName(id));
+    addRecord(table->objectId(), id);
+  }
 }
 
 // The record of a space may be intact although the block table does not name it.
@@ -120,14 +137,20 @@ void KvDwgRecovery::recoverSpaces(const KvDbObjectId& modelSpace, const KvDbObje
   using Table = KvDbBlockTableImpl;
   Table* table = implOf<Table>(KvDbBlockTablePtr(database()->getBlockTableId().safeOpenObject()));
   for (const auto& [which, filed] : {std::pair(Table::kModelSpace, modelSpace), {Table::kPaperSpace, paperSpace}}) {
-    if (!table->space(which).isErased()) continue;
-    KvDbObjectId found = kvdbRefersTo(filed, KvDbBlockTableRecord::desc()) ? filed : KvDbObjectId();
+    const auto isIt = [which = which](const KvDbObjectId& id) {
+      return Table::spaceNamed(KvDbSymUtil::getSymbolName(id)) == which;
+    };
+    const KvDbObjectId listed = table->space(which);
+    if (!listed.isErased() && isIt(listed)) continue;
+    KvDbObjectId found;
     for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls == KvDbBlockTableRecord::desc(); }))
-      if (found.isNull() && Table::spaceNamed(KvDbSymUtil::getSymbolName(id)) == which) found = id;
+      if (found.isNull() && isIt(id)) found = id;
+    if (found.isNull() && listed.isErased() && kvdbRefersTo(filed, KvDbBlockTableRecord::desc())) found = filed;
     if (found.isNull()) continue;
     damaged(KvError_DwgDamaged(L"the block table does not name this block"), kvDbGetObjectIdName(found));
     table->setSpace(which, found);
     found->setOwnerId(table->objectId());
+    m_loader.addReference(found, KvDb::kHardOwnershipRef);
   }
 }
 
@@ -148,19 +171,22 @@ void KvDwgRecovery::weedTable(const KvDbObjectId& tableId) {
 }
 
 void KvDwgRecovery::refillTable(const KvDbObjectId& tableId) {
-  const KvDbSymbolTablePtr table = tableId.safeOpenObject(KvDb::kForWrite);
+  const KvDbSymbolTablePtr table = tableId.safeOpenObject();
   const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
-  for (const KvDbObjectId& id : idsOf([impl](const KvRxClass* cls) { return impl->isValidRecordClass(cls); })) {
-    try {
-      const KvDbSymbolTableRecordPtr record = id.openObject(KvDb::kForWrite);
-      if (record.isNull()) continue;
-      id->setOwnerId(KvDbObjectId());
-      table->add(record);
-      m_loader.addReference(id, KvDb::kSoftOwnershipRef);
-    } catch (const KvError& error) {
-      damaged(error, kvDbGetObjectIdName(id));
-      id->erasePermanently();
-    }
+  for (const KvDbObjectId& id : idsOf([impl](const KvRxClass* cls) { return impl->isValidRecordClass(cls); }))
+    addRecord(tableId, id);
+}
+
+void KvDwgRecovery::addRecord(const KvDbObjectId& tableId, const KvDbObjectId& id) {
+  try {
+    const KvDbSymbolTableRecordPtr record = id.openObject(KvDb::kForWrite);
+    if (record.isNull()) return;
+    id->setOwnerId(KvDbObjectId());
+    KvDbSymbolTablePtr(tableId.safeOpenObject(KvDb::kForWrite))->add(record);
+    m_loader.addReference(id, KvDb::kSoftOwnershipRef);
+  } catch (const KvError& error) {
+    damaged(error, kvDbGetObjectIdName(id));
+    id->erasePermanently();
   }
 }
 

@@ -36,6 +36,8 @@ private:
   void weedTable(const KvDbObjectId& tableId);
   void recoverSpaces(const KvDbObjectId& modelSpace,
                      const KvDbObjectId& paperSpace); // as the header variables have them
+  void listRecords();
+  void addRecord(const KvDbObjectId& table, const KvDbObjectId& record);
   void refillTable(const KvDbObjectId& tableId);
   void recoverNamedObjects();
   void recoverEntityLists();

@@ -1,6 +1,9 @@
 // What each kind of damage does to a plain load and to a recovery.
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbEntityExtensions.h"
+#include "DbLinetypeTableRecord.h"
 #include "DwgFiles.h"
+#include "Tables/DbSymbolTableRecordImpl.h"
 #include "DbObjectName.h"
 #include "DbSummaryInfo.h"
 #include "DbSymUtl.h"
@@ -281,6 +284,39 @@ TEST_F(DwgDamage, aClassOfScalesUnderAnotherNameIsMetByTheLoadNotByTheSave) {
     classes[bit / 8] ^= 0x80 >> bit % 8;
     FileParts::seal(classes, sizeof(KvDwgMark));
     expect(parts.file(), {refusal});
+  }
+}
+
+// Each table or object is sound but for one reference, or lacks its name.
+TEST_F(DwgDamage, ofReferencesLosesNoObject) {
+  const KvDbObjectId linetypes = database->getLinetypeTableId(), blocks = database->getBlockTableId(),
+                     hidden = addRecord<KvDbLinetypeTableRecord>(linetypes, L"Hidden"),
+                     spare = addRecord<KvDbBlockTableRecord>(blocks, L"Spare");
+  EXPECT_EQ(KvDbAnnotativeObjectPE::cast(openAs(door))->setAnnotativeState(openAs(door), true), eOk);
+  const KvDbObjectId begin = openAs<KvDbBlockTableRecord>(door)->openBlockBegin()->objectId();
+  const struct {
+    const char* name;
+    KvDbObjectId object, from, to;
+  } kCases[] = {{"the linetypes list a line", linetypes, hidden, lines[2]},
+                {"the linetypes list a layer", linetypes, hidden, walls},
+                {"the linetypes list a block", linetypes, hidden, door},
+                {"the linetypes list model space", linetypes, hidden, database->getModelSpaceId()},
+                {"the blocks lack model space", blocks, database->getModelSpaceId(), spare},
+                {"the blocks lack that of an annotative reference", blocks, door, spare},
+                {"a block belongs to its own beginning", door, blocks, begin}};
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
+    for (const auto& each : kCases) {
+      SCOPED_TRACE(testing::Message() << each.name << ", version " << version);
+      FileParts parts(file(version));
+      ASSERT_TRUE(parts.redirect(each.object, each.from, each.to));
+      expect(parts.file(), {});
+    }
+    FileParts parts(file(version));
+    auto* record = implOf<KvDbSymbolTableRecordImpl>(openAs<KvDbSymbolTableRecord>(hidden));
+    record->setKeyName(L"");
+    rewrite(parts, hidden);
+    record->setKeyName(L"Hidden");
+    expect(parts.file(), {});
   }
 }
 
