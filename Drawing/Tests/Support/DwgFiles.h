@@ -117,7 +117,6 @@ struct FileParts : KvDwgContents {
   std::map<KvUInt64, KvDwgBytes> records; // by handle
   std::function<void(KvDwgObjectMap&)> changeMap;
 
-private:
   static KvUInt8 byteAt(const KvDwgBytes& bytes, size_t bit) {
     return KvUInt8((bytes[bit / 8] << 8 | bytes[bit / 8 + 1]) >> (8 - bit % 8));
   }

@@ -5,8 +5,8 @@
 //   KV_FUZZ_FIRST=1000 KV_FUZZ_COUNT=100000 test_Drawing_DbIO_Dwg --gtest_filter='*Fuzz*'
 //
 // A seed alone determines what is changed, as long as KV_REAL_DRAWINGS is the same. KV_FUZZ_TRACE=1 prints each seed
-// before it runs, and KV_FUZZ_KEEP names a folder for the files that fail. KV_DAMAGED_FILES names a folder with files
-// that once showed faults; each is tried in every way.
+// before it runs, and KV_FUZZ_KEEP names a folder for the files that fail. KV_DAMAGED_FILES names a folder with further
+// files that once showed faults; each is tried in every way.
 #pragma once
 
 #include "DailyWork.h"
@@ -54,13 +54,47 @@ protected:
       for (const Way way : {kPlain, kRecovering, kPartial}) {
         SCOPED_TRACE(testing::Message() << name << ", seed " << seed << ", way " << way);
         if (setting("KV_FUZZ_TRACE", 0)) std::printf("%s %u %u\n", name.c_str(), seed, way), std::fflush(stdout);
+        const unsigned numBefore = m_numLoaded;
         tryOut(bytes, way, seed);
+        EXPECT_TRUE(way != kRecovering || m_numLoaded > numBefore) << "a single fault must not cost the drawing";
       }
   }
   void tryDamagedFiles(const std::string& extension) {
     const char* const folder = std::getenv("KV_DAMAGED_FILES");
-    if (!folder) GTEST_SKIP() << "KV_DAMAGED_FILES names no folder";
+    if (!folder) return;
     for (const RealDrawing& file : drawingsIn(folder, extension)) tryInEveryWay(file.name, file.bytes(), 6);
+  }
+
+  // References from an object that lead to one of another class when `to` takes the place of `from`. `drawing` is a
+  // drawingWithEverything.
+  struct MisledReference {
+    const char* name;
+    KvDbObjectId object, from, to;
+  };
+  static std::vector<MisledReference> misledReferencesIn(KvDbDatabase* drawing) {
+    const auto find = [](const KvDbObjectId& dictionary, const KvChar* key) {
+      return KvDbDictionaryPtr(dictionary.safeOpenObject())->getAt(key);
+    };
+    KvDbObjectId wall;
+    for (const KvDbEntityPtr entity : KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject())->entities())
+      if (const KvDbObjectId own = entity->extensionDictionary(); !own.isNull() && !find(own, L"Measured").isNull())
+        wall = entity->objectId();
+    const KvDbObjectId root = drawing->getNamedObjectsDictionaryId(), layers = drawing->getLayerTableId(),
+                       blocks = drawing->getBlockTableId(), model = drawing->getModelSpaceId(),
+                       dimStyle = drawing->getDIMSTYLE(), layer = drawing->getCLAYER(),
+                       extension = KvDbObjectPtr(wall.safeOpenObject())->extensionDictionary(),
+                       measured = find(extension, L"Measured");
+    return {
+        {"the layer of a line is its block", wall, layer, model},
+        {"the layers include a linetype", layers, layer, drawing->getLinetypeContinuousId()},
+        {"the dimension styles include a text style", drawing->getDimStyleTableId(), dimStyle, drawing->getTEXTSTYLE()},
+        {"an extension dictionary is a layer", wall, extension, layer},
+        {"an extension dictionary is that of all names", wall, extension, root},
+        {"an extension dictionary has the block table", extension, measured, blocks},
+        {"the scale list is the layer table", root, drawing->getScaleListDictionaryId(false), layers},
+        {"the multiline styles are the blocks", root, drawing->getMLStyleDictionaryId(false), blocks},
+        {"the linetypes include the model space", drawing->getLinetypeTableId(), drawing->getLinetypeByLayerId(),
+         model}};
   }
 
 private:

@@ -42,6 +42,27 @@ private:
     FileParts::redirect(record, references[below(references.size())], parts.headOf(anyRecord(parts)).handle);
   }
 
+  // A number that takes ten bits is mostly a count, a type or a flag. Two whole bytes may be the group code of a value
+  // in an xrecord or in extended data.
+  void miscount(FileParts& parts, bool isCode) {
+    constexpr KvUInt16 kCodes[] = {0, 1, 10, 40, 70, 90, 102, 290, 310, 330, 340, 360, 1000, 1005, 1070, 0xFFFF};
+    KvDwgBytes& record = anyRecord(parts);
+    const auto isNumber = [&](size_t bit) {
+      const KvUInt8 low = FileParts::byteAt(record, bit), high = FileParts::byteAt(record, bit + 8);
+      return isCode ? std::ranges::find(kCodes, low | high << 8) != std::end(kCodes) : low >> 6 == 1 && low % 64 < 16;
+    };
+    const KvDwgRecordHead head = parts.headOf(record);
+    const size_t end = 8 * (record.size() - 4);
+    size_t bit = 8 * head.lead + head.endOfHead;
+    if (bit < end) bit += below(end - bit);
+    while (bit < end && !isNumber(bit)) ++bit;
+    if (bit >= end) return;
+    const KvUInt16 code = kCodes[below(std::size(kCodes))];
+    FileParts::setByteAt(record, isCode ? bit : bit + 2, static_cast<KvUInt8>(isCode ? code : m_random()));
+    if (isCode) FileParts::setByteAt(record, bit + 8, static_cast<KvUInt8>(code >> 8));
+    FileParts::seal(record);
+  }
+
   // As a bad sector does: some records in a row lose their CRCs.
   void spoilNeighbours(FileParts& parts) {
     auto record = std::next(parts.records.begin(), below(parts.records.size()));
@@ -61,7 +82,7 @@ private:
   }
 
   void damage(FileParts& parts) {
-    switch (below(20)) {
+    switch (below(28)) {
     case 0: parts.records.erase(std::next(parts.records.begin(), below(parts.records.size()))); return;
     case 1: return scribble(std::next(parts.sections.begin(), below(parts.sections.size()))->second);
     case 2: {
@@ -80,6 +101,12 @@ private:
     case 11:
     case 12:
     case 13: return redirect(parts);
+    case 14:
+    case 15:
+    case 16:
+    case 17: return miscount(parts, false);
+    case 18:
+    case 19: return miscount(parts, true);
     default:
       KvDwgBytes& record = anyRecord(parts);
       scribble(std::span(record).first(record.size() - 2));
@@ -104,42 +131,16 @@ TEST_F(Fuzzing, changedDwgFilesLoadOrAreRefused) {
   run(60, [&](unsigned seed) { return Vandal(seed).damaged(sound[seed % sound.size()]); });
 }
 
-// Each file is sound but for one reference, which leads to an object of another class.
-TEST_F(Fuzzing, aReferenceIsNotBelieved) {
+TEST_F(Fuzzing, aReferenceInADwgFileIsNotBelieved) {
   const KvDbDatabasePtr drawing = drawingWithEverything(services);
-  const auto find = [&](const KvDbObjectId& owner, const KvChar* key) {
-    return KvDbDictionaryPtr(owner.safeOpenObject())->getAt(key);
-  };
-  KvDbObjectId wall;
-  for (const KvDbEntityPtr entity : KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject())->entities())
-    if (const KvDbObjectId own = entity->extensionDictionary(); !own.isNull() && !find(own, L"Measured").isNull())
-      wall = entity->objectId();
-  const KvDbObjectId root = drawing->getNamedObjectsDictionaryId(), layers = drawing->getLayerTableId(),
-                     blocks = drawing->getBlockTableId(), model = drawing->getModelSpaceId(),
-                     textStyle = drawing->getTEXTSTYLE(), dimStyle = drawing->getDIMSTYLE(),
-                     extension = KvDbObjectPtr(wall.safeOpenObject())->extensionDictionary(),
-                     measured = find(extension, L"Measured"), layer = drawing->getCLAYER();
-  const struct {
-    const char* name;
-    KvDbObjectId object, from, to;
-  } kCases[] = {
-      {"the layer of a line is its block", wall, layer, model},
-      {"the layers include a linetype", layers, layer, drawing->getLinetypeContinuousId()},
-      {"the dimension styles include a text style", drawing->getDimStyleTableId(), dimStyle, textStyle},
-      {"an extension dictionary is a layer", wall, extension, layer},
-      {"an extension dictionary has the block table", extension, measured, blocks},
-      {"the scale list is the layer table", root, drawing->getScaleListDictionaryId(false), layers},
-      {"the multiline styles are the blocks", root, drawing->getMLStyleDictionaryId(false), blocks},
-      {"the linetypes include the model space", drawing->getLinetypeTableId(), drawing->getLinetypeByLayerId(), model}};
   for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32})
-    for (const auto& each : kCases) {
+    for (const MisledReference& each : misledReferencesIn(drawing)) {
       FileParts parts(fileOf(drawing, {KvDb::kDwg, version}));
       EXPECT_TRUE(parts.redirect(each.object, each.from, each.to)) << each.name;
       tryInEveryWay(each.name, parts.file(), 2);
     }
+  tryDamagedFiles(".dwg");
 }
-
-TEST_F(Fuzzing, damagedDwgFilesLoadOrAreRefused) { tryDamagedFiles(".dwg"); }
 
 TEST_F(Fuzzing, threadsMakeNoDifferenceForChangedDwgFiles) {
   std::vector<FileParts> sound;

@@ -227,6 +227,17 @@ TEST_F(DwgPartial, aReadThatFailsLeavesTheObjectInTheFile) {
   EXPECT_EQ(openAs<KvDbXrecord>(in(drawing, note))->rbChain()->getString(), L"keep dry");
 }
 
+TEST_F(DwgPartial, aReactorThatCannotBeReadIsPassedOver) {
+  openAs(lines[3])->addPersistentReactor(note);
+  FileParts parts(file());
+  parts.recordOf(note).back() ^= 1;
+  const KvDbDatabasePtr drawing = readPartially(parts.file());
+  const auto line = openAs<KvDbLine>(in(drawing, lines[3]));
+  line->setThickness(2);
+  EXPECT_FALSE(line->clone().isNull());
+  EXPECT_EQ(line->erase(), eOk);
+}
+
 TEST_F(DwgPartial, aReadThatFailsLosesNoChainOfEntities) {
   const KvDbDatabasePtr drawing = readPartially(file(KvDb::vAC15));
   const auto space = openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId());

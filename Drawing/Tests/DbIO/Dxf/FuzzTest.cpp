@@ -85,6 +85,26 @@ TEST_F(Fuzzing, changedDxfFilesLoadOrAreRefused) {
   run(60, [&](unsigned seed) { return Vandal(seed).damaged(sound[seed % sound.size()]); });
 }
 
-TEST_F(Fuzzing, damagedDxfFilesLoadOrAreRefused) { tryDamagedFiles(".dxf"); }
+TEST_F(Fuzzing, aReferenceInADxfFileIsNotBelieved) {
+  const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  const std::string sound = fileOf(drawing, {KvDb::kDxf, KvDb::vAC32});
+  const auto handle = [](const KvDbObjectId& id) { return "\r\n" + id.getHandle().ascii().toUtf8() + "\r\n"; };
+  int numChanged = 0;
+  for (const MisledReference& each : misledReferencesIn(drawing)) {
+    std::string file = sound;
+    const size_t object = file.find("  5" + handle(each.object)), end = file.find("\r\n  0\r\n", object),
+                 reference = file.find(handle(each.from), object + 5);
+    if (object == file.npos || reference > end) continue; // DXF files name it, or have no such reference
+    file.replace(reference, handle(each.from).size(), handle(each.to));
+    tryInEveryWay(each.name, file, 2);
+    ++numChanged;
+  }
+  EXPECT_GE(numChanged, 4);
+  std::string file = sound; // a dimension style has the handle of another object
+  file.replace(file.find("105" + handle(drawing->getDIMSTYLE())) + 3, handle(drawing->getDIMSTYLE()).size(),
+               handle(drawing->getCLAYER()));
+  tryInEveryWay("a dimension style under the handle of a layer", file, 2);
+  tryDamagedFiles(".dxf");
+}
 
 } // namespace
