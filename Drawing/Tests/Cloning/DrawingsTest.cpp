@@ -220,6 +220,14 @@ TEST_F(Copies, aProxyTakesItsClassAlongUnlessThatForbidsCopies) {
 
 // --- insert
 
+TEST_F(Copies, anInsertedBlockDoesNotContainItself) {
+  const KvDbObjectId house = addBlock(database, L"House");
+  addReference(addBlock(database, L"Door"), house);
+  addReference(sourceModel(), addBlock(source, L"Door"));
+  EXPECT_EQ(errorCodeOf([&] { database->insert(L"House", source); }), eBlockConflict);
+  EXPECT_TRUE(entitiesOf(house).empty());
+}
+
 TEST_F(Copies, aDrawingIsInsertedAsABlockAndDefinedAnew) {
   source = drawingWithEverything(services);
   database->getColorDictionaryId(true);

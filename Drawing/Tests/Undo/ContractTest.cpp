@@ -5,6 +5,7 @@
 #include "DbBlockTableRecord.h"
 #include "DbColor.h"
 #include "DbDatabaseReactor.h"
+#include "DbDictionary.h"
 #include "DbGeoData.h"
 #include "DbIdMapping.h"
 #include "DbLayerTableRecord.h"
@@ -190,6 +191,10 @@ KvDbObjectId referenceToUniformBlock(KvDbDatabase& drawing) {
   return drawing.addKvDbObject(reference);
 }
 
+template<class T> KvDbObjectId newIn(KvDbDatabase& drawing) {
+  return drawing.addKvDbObject(KvSmartPtr<T>(T::createObject()));
+}
+
 const RefusedValue kRefusedValues[] = {
     // --- names
     refused<KvDbLayerTableRecord>(
@@ -247,6 +252,10 @@ const RefusedValue kRefusedValues[] = {
     refused<KvDbXrecord>("field", [](auto& object) { object.setField(L"TEXT", nullptr); }),
     refused<KvDbXrecord>("variable", [](auto& any) { any.database()->setLTSCALE(0); }),
     refused<KvDbXrecord>("infinite variable", [](auto& any) { any.database()->setSKETCHINC(INFINITY); }),
+    refused<KvDbXrecord>("infinite point",
+                         [](auto& any) {
+                           any.database()->setINSBASE({0, 0, INFINITY});
+                         }),
     refused<KvDbSymbolTable>(
         "erasing a table", [](auto& table) { return table.erase(); }, &KvDbDatabase::getLayerTableId),
     refused<KvDbLayerTableRecord>(
@@ -257,6 +266,24 @@ const RefusedValue kRefusedValues[] = {
           zero.handOverTo(other);
         },
         &KvDbDatabase::getLayerZeroId),
+    refused<KvDbDictionary>(
+        "erasing the named objects", [](auto& root) { return root.erase(); },
+        &KvDbDatabase::getNamedObjectsDictionaryId),
+    refused<KvDbLayerTableRecord>(
+        "an xrecord as layer 0", [](auto& zero) { zero.handOverTo(KvDbXrecord::createObject()); },
+        &KvDbDatabase::getLayerZeroId),
+    refused<KvDbSymbolTable>(
+        "an xrecord as a table", [](auto& table) { table.handOverTo(KvDbXrecord::createObject()); },
+        &KvDbDatabase::getLayerTableId),
+    refused<KvDbXrecord>("an xrecord and layer 0 exchanged",
+                         [](auto& any) { any.swapIdWith(any.database()->getLayerZeroId()); }),
+    refused<KvDbDictionary>(
+        "entry of another drawing",
+        [](auto& root) {
+          const KvDbDatabasePtr other = otherDrawing(root);
+          root.setAt(L"Theirs", newIn<KvDbXrecord>(*other).safeOpenObject(KvDb::kForWrite));
+        },
+        &KvDbDatabase::getNamedObjectsDictionaryId),
     refused<KvDbLayout>(
         "block of another layout",
         [](auto& sheet) { createLayout(sheet.database(), L"Rival", sheet.getBlockTableRecordId()); }, firstSheet),
@@ -309,6 +336,11 @@ const RefusedValue kRefusedValues[] = {
     // --- locations, visual styles and materials
     refused<KvDbGeoData>("north", [](auto& location) { return location.setNorthDirectionVector(KvGeVector2d()); }),
     refused<KvDbGeoData>("block", [](auto& location) { return location.setBlockTableRecordId(KvDbObjectId()); }),
+    refused<KvDbGeoData>("model space of another drawing",
+                         [](auto& location) {
+                           const KvDbDatabasePtr other = otherDrawing(location);
+                           return location.setBlockTableRecordId(other->getModelSpaceId());
+                         }),
     refused<KvDbGeoData>("mesh point", [](auto& location) { return location.addMeshPointMap(1, {}, {}); }),
     refused<KvDbGeoData>("mesh points", [](auto& location) { return location.setMeshPointMaps({}, {}); }),
     refused<KvDbGeoData>("mesh face", [](auto& location) { return location.addMeshFace(-1, 0, 1, 2); }),
@@ -392,21 +424,26 @@ TEST_F(RefusedValues, areNoChange) {
 
 struct ReferenceSetter {
   const char* name;
-  std::function<KvDbObjectId(KvDbDatabase&)> object,
-      target; // the object that is changed, and a new one of the right class
+  std::function<KvDbObjectPtr()> object;             // a new one, which is changed
+  std::function<KvDbObjectId(KvDbDatabase&)> target; // a new one of the right class
   std::function<bool(KvDbObject*, const KvDbObjectId&)> refuses;
+  bool takesNull = true;
 };
 
-template<class T> KvDbObjectId newIn(KvDbDatabase& drawing) {
-  return drawing.addKvDbObject(KvSmartPtr<T>(T::createObject()));
-}
-template<class T, class Target, class Set> ReferenceSetter setter(const char* name, Set set) {
-  return {name, newIn<T>, newIn<Target>, [=](KvDbObject* it, const KvDbObjectId& id) {
-            return isRefused([&] { return set(static_cast<T&>(*it), id); });
-          }};
+template<class T, class Target, class Set> ReferenceSetter setter(const char* name, Set set, bool takesNull = true) {
+  const auto refuses = [=](KvDbObject* it, const KvDbObjectId& id) {
+    return isRefused([&] { return set(static_cast<T&>(*it), id); });
+  };
+  const auto newObject = [] {
+    const KvSmartPtr<T> object = T::createObject();
+    if constexpr (std::is_same_v<T, KvDbLinetypeTableRecord>) object->setNumDashes(1);
+    return KvDbObjectPtr(object);
+  };
+  return {name, newObject, newIn<Target>, refuses, takesNull};
 }
 KvDbObjectId anyViewport(const KvDbObject& object) {
-  return KvDbLayoutPtr(firstSheet(*object.database()).safeOpenObject())->overallVportId();
+  KvDbDatabase* const drawing = object.database();
+  return drawing ? KvDbLayoutPtr(firstSheet(*drawing).safeOpenObject())->overallVportId() : KvDbObjectId();
 }
 
 const ReferenceSetter kReferenceSetters[] = {
@@ -425,21 +462,36 @@ const ReferenceSetter kReferenceSetters[] = {
     setter<KvDbLayerTableRecord, KvDbMaterial>("material of a layer", [](auto& it, auto& id) { it.setMaterialId(id); }),
     setter<KvDbLayerTableRecord, KvDbPlaceHolder>("plot style of a layer",
                                                   [](auto& it, auto& id) { it.setPlotStyleName(id); }),
-    setter<KvDbLayerTableRecord, KvDbViewport>("colour in a viewport",
-                                               [](auto& it, auto& id) { it.setColor(KvCmColor(), id); }),
+    setter<KvDbLayerTableRecord, KvDbViewport>(
+        "colour in a viewport", [](auto& it, auto& id) { it.setColor(KvCmColor(), id); }, false),
     setter<KvDbLayerTableRecord, KvDbLinetypeTableRecord>(
         "linetype in a viewport", [](auto& it, auto& id) { it.setLinetypeObjectId(id, anyViewport(it)); }),
-    setter<KvDbViewport, KvDbLayerTableRecord>("frozen layer",
-                                               [](auto& it, auto& id) { it.freezeLayersInViewport({id}); }),
-    setter<KvDbViewport, KvDbUCSTableRecord>("UCS", [](auto& it, auto& id) { it.setUcs(id); }),
+    setter<KvDbViewport, KvDbLayerTableRecord>(
+        "frozen layer", [](auto& it, auto& id) { it.freezeLayersInViewport({id}); }, false),
+    setter<KvDbViewport, KvDbUCSTableRecord>(
+        "UCS", [](auto& it, auto& id) { it.setUcs(id); }, false),
     setter<KvDbViewport, KvDbVisualStyle>("shading", [](auto& it, auto& id) { it.setVisualStyle(id); }),
-    setter<KvDbViewTableRecord, KvDbUCSTableRecord>("UCS of a view", [](auto& it, auto& id) { it.setUcs(id); }),
+    setter<KvDbViewTableRecord, KvDbUCSTableRecord>(
+        "UCS of a view", [](auto& it, auto& id) { it.setUcs(id); }, false),
     setter<KvDbViewTableRecord, KvDbVisualStyle>("shading of a view",
                                                  [](auto& it, auto& id) { it.setVisualStyle(id); }),
     setter<KvDbViewTableRecord, KvDbLayout>("layout of a view", [](auto& it, auto& id) { it.setLayout(id); }),
     setter<KvDbLayout, KvDbBlockTableRecord>("block of a layout",
                                              [](auto& it, auto& id) { it.setBlockTableRecordId(id); }),
     setter<KvDbBlockTableRecord, KvDbLayout>("layout of a block", [](auto& it, auto& id) { it.setLayoutId(id); }),
+    setter<KvDbLinetypeTableRecord, KvDbTextStyleTableRecord>("style of a dash",
+                                                              [](auto& it, auto& id) { it.setShapeStyleAt(0, id); }),
+    setter<KvDbViewport, KvDbCircle>("clip entity", [](auto& it, auto& id) { it.setNonRectClipEntityId(id); }),
+    setter<KvDbViewport, KvDbVisualStyle>("plotted style",
+                                          [](auto& it, auto& id) { it.setShadePlot(KvDbViewport::kVisualStyle, id); }),
+    setter<KvDbPlotSettings, KvDbVisualStyle>("plotted style of a page",
+                                              [](auto& it, auto& id) { return it.setShadePlot(it.kVisualStyle, id); }),
+    // the classes of these belong to other modules
+    setter<KvDbViewport, KvDbPlaceHolder>("background", [](auto& it, auto& id) { it.setBackground(id); }),
+    setter<KvDbViewTableRecord, KvDbPlaceHolder>("background of a view",
+                                                 [](auto& it, auto& id) { it.setBackground(id); }),
+    setter<KvDbViewTableRecord, KvDbPlaceHolder>("camera", [](auto& it, auto& id) { it.setCamera(id); }),
+    setter<KvDbViewTableRecord, KvDbPlaceHolder>("live section", [](auto& it, auto& id) { it.setLiveSection(id); }),
 };
 
 TEST_F(RefusedValues, includeIdsThatLeadElsewhere) {
@@ -449,11 +501,30 @@ TEST_F(RefusedValues, includeIdsThatLeadElsewhere) {
     EXPECT_EQ(openAs(erased)->erase(), eOk);
     for (const auto& [what, id] : {std::pair("erased", erased),
                                    {"foreign", setter.target(*other)},
-                                   {"wrong class", newIn<KvDbXrecord>(*database)}}) {
+                                   {"wrong class", newIn<KvDbXrecord>(*database)},
+                                   {"null", KvDbObjectId()}}) {
       SCOPED_TRACE(std::string(setter.name) + ": " + what);
-      expectNoChange(setter.object(*database), [&](KvDbObject* it) { return setter.refuses(it, id); });
+      if (id.isNull() && setter.takesNull) continue;
+      const KvDbObjectId object = database->addKvDbObject(setter.object());
+      expectNoChange(object, [&](KvDbObject* it) { return setter.refuses(it, id); });
     }
   }
+}
+
+// A new object belongs to the drawing of the first object to which it refers.
+TEST_F(RefusedValues, includeObjectsThatReferToAnotherDrawing) {
+  const KvDbDatabasePtr other = services.createDatabase();
+  int numTried = 0;
+  for (const ReferenceSetter& setter : kReferenceSetters) {
+    SCOPED_TRACE(setter.name);
+    const KvDbObjectPtr object = setter.object();
+    if (setter.refuses(object, setter.target(*other))) continue; // it must be in a drawing
+    if (!object->database()) continue;                           // a clip entity is linked later
+    ++numTried;
+    EXPECT_TRUE(setter.refuses(object, setter.target(*database)));
+    EXPECT_EQ(errorCodeOf([&] { database->addKvDbObject(object); }), eDifferentDatabase);
+  }
+  EXPECT_GT(numTried, 20);
 }
 
 TEST_F(RefusedValues, areNoChangeOfOtherObjectsIfAReactorRefuses) {
