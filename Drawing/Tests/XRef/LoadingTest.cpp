@@ -1,3 +1,4 @@
+#include "DbSecurity.h"
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbUndoFiler.h"
@@ -338,6 +339,7 @@ TEST_F(Loading, definitionsAndRecordsByHand) {
   using Ext = KvDbXRefManExt;
   const KvDbObjectId id = Ext::addNewXRefDefBlock(database, L"a.dwg", L"A", false, L"", 0x500)->objectId();
   EXPECT_EQ(id.getHandle(), KvDbHandle(0x500));
+  EXPECT_TRUE(services.getPasswordCache()->newIterator()->done()) << "no password was given";
   EXPECT_EQ(Ext::addNewXRefDefBlock(database, L"Site.dwg", L"a", true)->objectId(), id);
   expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::load(block("A")), eOk); }});
   EXPECT_EQ(Ext::addNewXRefDefBlock(database, L"b.dwg", L"A")->pathName(), L"Site.dwg");

@@ -1,13 +1,17 @@
 // KvPwdCacheImpl: the password cache of the application services. It stores its own copies of the texts, and overwrites
-// them before it frees their memory.
+// them before it frees their memory. Drawings in several threads share it.
 #pragma once
 
 #include "DbSecurity.h"
+#include "KvThreads.h"
 #include <deque>
 
 class KvPwdCacheImpl : public KvPwdCache {
 public:
-  void add(const KvString& password) override { m_passwords.emplace_back(password); }
+  void add(const KvString& password) override {
+    const KvMutexAutoLock lock(m_mutex);
+    m_passwords.emplace_back(password);
+  }
   KvSmartPtr<KvPwdIterator> newIterator() override;
 
 private:
@@ -21,5 +25,10 @@ private:
     Password(const Password&) = delete;
     KvString text;
   };
-  std::deque<Password> m_passwords; // a deque does not copy its elements when it grows
+  const Password* at(size_t index) { // null after the last one
+    const KvMutexAutoLock lock(m_mutex);
+    return index < m_passwords.size() ? &m_passwords[index] : nullptr;
+  }
+  KvMutex m_mutex;
+  std::deque<Password> m_passwords; // a deque does not move its elements when it grows
 };

@@ -6,10 +6,10 @@ KV_DEFINE_ABSTRACT_CLASS(KvDbCrypt, KvRxObject);
 
 class KvPwdIteratorImpl : public KvPwdIterator {
 public:
-  bool done() const override { return m_index >= m_pCache->m_passwords.size(); }
+  bool done() const override { return !m_pCache->at(m_index); }
   void next() override { ++m_index; }
   void get(KvString& password) const override {
-    if (!done()) password = KvPwdCacheImpl::ownCopy(m_pCache->m_passwords[m_index].text);
+    if (const auto* known = m_pCache->at(m_index)) password = KvPwdCacheImpl::ownCopy(known->text);
   }
   KvSmartPtr<KvPwdCacheImpl> m_pCache;
 

@@ -50,7 +50,7 @@ KvDbBlockTableRecordPtr KvDbXRefManExt::addNewXRefDefBlock(KvDbDatabase* host, c
   block->setName(blockName);
   implOf<KvDbBlockTableRecordImpl>(block)->setFlag(KvDbBlockTableRecordImpl::kFromXref, true);
   block->setIsFromOverlayReference(overlaid);
-  if (host->appServices()) host->appServices()->getPasswordCache()->add(password);
+  if (!password.isEmpty() && host->appServices()) host->appServices()->getPasswordCache()->add(password);
 
   const KvDbSymbolTablePtr table = host->getBlockTableId().safeOpenObject(KvDb::kForWrite);
   if (const KvDbObjectId id = table->getAt(block->getName()); !id.isNull()) {
