@@ -22,7 +22,7 @@
 class KvDbPlotSettingsValidator : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbPlotSettingsValidator);
-  using Names = KvArray<const KvChar*>; // valid until the next call that takes or returns devices or papers
+  using Names = KvArray<const KvChar*>; // valid as long as the validator
 
   // --- available devices, papers and style sheets. The names are appended to the arrays.
   virtual void refreshLists(KvDbPlotSettings* settings) = 0; // queries the application again; `settings` may be null

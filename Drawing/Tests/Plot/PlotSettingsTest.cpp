@@ -302,6 +302,7 @@ TEST_F(Layouts, aHostWithADeviceGetsItsPapers) {
   EXPECT_EQ(validator->plotStyleSheetList(sheets), eOk);
   ASSERT_EQ(sheets.size(), 1u);
   EXPECT_EQ(KvString(sheets[0]), Office::ownSheet());
+  validator->refreshLists(nullptr); // as another thread may do; the names remain
   const KvDbPlotSettingsPtr setup = addSetup();
   const KvDbPlotSettingsPtr before = roundTrip(setup, {Via::kCopy});
   EXPECT_EQ(validator->setPlotCfgName(setup, devices[1], L"Lost"), eNotAvailable);

@@ -61,12 +61,12 @@ void Validator::refreshLists(Setup* settings) {
 
 void Validator::plotDeviceList(Names& devices) {
   const KvMutexAutoLock lock(m_mutex);
-  for (const KvString& name : m_DeviceList) devices.append(name.c_str());
+  for (const KvString& name : m_DeviceList) devices.append(kept(name));
 }
 
 KvResult Validator::plotStyleSheetList(Names& sheets) {
   const KvMutexAutoLock lock(m_mutex);
-  for (const KvString& name : m_StyleSheet) sheets.append(name.c_str());
+  for (const KvString& name : m_StyleSheet) sheets.append(kept(name));
   return eOk;
 }
 
@@ -74,7 +74,6 @@ KvResult Validator::plotStyleSheetList(Names& sheets) {
 
 template<class Store> KvResult Validator::changeGeometry(Setup* settings, bool isValid, Store store) {
   if (!settings || !isValid) return eInvalidInput;
-  const KvMutexAutoLock lock(m_mutex);
   store(*writing<KvDbPlotSettingsImpl>(settings));
   return recomputePlotData(settings);
 }
@@ -183,11 +182,13 @@ static bool isStyleSheetFor(KvDbDatabase* database, const KvString& name) {
 
 KvResult Validator::setCurrentStyleSheet(Setup* settings, const KvString& name) {
   if (!settings) return eInvalidInput;
-  const KvMutexAutoLock lock(m_mutex);
   settings->assertWriteEnabled(false, false);
   if (!name.isEmpty()) {
-    if (indexOf(m_StyleSheet, name) < 0) return eInvalidInput;
-    if (settings->isDBRO() && !isStyleSheetFor(settings->database(), name)) return eInvalidInput;
+    const auto isListed = [&] {
+      const KvMutexAutoLock lock(m_mutex);
+      return indexOf(m_StyleSheet, name) >= 0;
+    };
+    if (!isListed() || (settings->isDBRO() && !isStyleSheetFor(settings->database(), name))) return eInvalidInput;
   }
   writing<KvDbPlotSettingsImpl>(settings)->m_currentStyleSheet = name;
   return eOk;

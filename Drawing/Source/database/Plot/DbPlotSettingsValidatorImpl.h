@@ -2,6 +2,7 @@
 
 #include "DbPlotSettingsValidator.h"
 #include "KvThreads.h"
+#include <set>
 
 class KvDbPlotSettingsValidatorImpl : public KvDbPlotSettingsValidator {
 public:
@@ -51,10 +52,16 @@ private:
   int findMedia(const KvString& name) const; // searches canonical names, then local names; -1 if not found
   KvResult completeMedia(int index);         // asks the application for the sizes if the list does not contain them
   KvString defaultMediaName(const KvDbPlotSettings* settings) const;
+  KvResult getMedia(const KvDbPlotSettings* settings, const KvString& device, const KvString& name,
+                    KvDbPlotMediaInfo& media);
   template<class Store>
-  KvResult applyMediaName(KvDbPlotSettings* settings, const KvString& device, const KvString& name, Store storeMore);
+  static KvResult applyMedia(KvDbPlotSettings* settings, const KvString& name, const KvDbPlotMediaInfo& media,
+                             Store storeMore);
+
+  const KvChar* kept(const KvString& text) { return m_texts.insert(text).first->c_str(); }
 
   KvMutex m_mutex;
+  std::set<KvString> m_texts; // all that callers have received, which may be used by other threads
   KvArray<KvString> m_StyleSheet, m_DeviceList;
   KvString m_currentDevice; // the device whose papers are in m_mediaList
   KvArray<KvDbPlotMediaInfo> m_mediaList;

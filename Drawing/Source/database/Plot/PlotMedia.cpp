@@ -124,7 +124,7 @@ int Validator::findMedia(const KvString& name) const {
 KvResult Validator::canonicalMediaNameList(Setup* settings, Names& media) {
   const KvMutexAutoLock lock(m_mutex);
   if (!selectDeviceOf(settings)) return eInvalidInput;
-  for (const KvDbPlotMediaInfo& it : m_mediaList) media.append(it.canonicalName.c_str());
+  for (const KvDbPlotMediaInfo& it : m_mediaList) media.append(kept(it.canonicalName));
   return eOk;
 }
 
@@ -140,7 +140,8 @@ KvString Validator::getLocalMediaName(Setup* settings, const KvString& canonical
   return getLocalMediaName(settings, findMedia(canonicalName, &KvDbPlotMediaInfo::canonicalName));
 }
 
-// --- selecting a paper. The application is queried before the page setup changes.
+// --- selecting a paper. The application is queried before the page setup changes. The change is made without the lock:
+// it may measure the whole drawing, and drawings in other threads need the lists meanwhile.
 
 // The list of a device may contain only names.
 KvResult Validator::completeMedia(int index) {
@@ -156,13 +157,18 @@ KvResult Validator::completeMedia(int index) {
   return eOk;
 }
 
-template<class Store>
-KvResult Validator::applyMediaName(Setup* settings, const KvString& device, const KvString& name, Store storeMore) {
+KvResult Validator::getMedia(const Setup* settings, const KvString& device, const KvString& name,
+                             KvDbPlotMediaInfo& media) {
+  const KvMutexAutoLock lock(m_mutex);
   const int index = selectDevice(settings, device, name == kOwnPaperName) ? findMedia(name) : -1;
   if (index < 0) return eInvalidInput;
   if (const KvResult failed = completeMedia(index); failed != eOk) return failed;
-  const KvDbPlotMediaInfo media = m_mediaList[index]; // reactors of the page setup may change the list
+  media = m_mediaList[index];
+  return eOk;
+}
 
+template<class Store>
+KvResult Validator::applyMedia(Setup* settings, const KvString& name, const KvDbPlotMediaInfo& media, Store storeMore) {
   KvPlotValues& it = *writing<KvDbPlotSettingsImpl>(settings);
   it.m_canonicalMediaName = name;
   it.m_plotPaperUnits = unitsWith(settings, media.units);
@@ -183,11 +189,17 @@ KvString Validator::defaultMediaName(const Setup* settings) const {
 
 KvResult Validator::setPlotCfgName(Setup* settings, const KvString& device, const KvString& media) {
   if (!settings || device.isEmpty()) return eInvalidInput;
-  const KvMutexAutoLock lock(m_mutex);
   settings->assertWriteEnabled(false, false);
-  if (!selectDevice(settings, device, settings->getCanonicalMediaName().iCompare(kOwnPaperName) == 0))
-    return eInvalidInput;
-  return applyMediaName(settings, device, media.isEmpty() ? defaultMediaName(settings) : media, [&](KvPlotValues& it) {
+  KvString name = media;
+  KvDbPlotMediaInfo chosen;
+  {
+    const KvMutexAutoLock lock(m_mutex);
+    if (!selectDevice(settings, device, settings->getCanonicalMediaName().iCompare(kOwnPaperName) == 0))
+      return eInvalidInput;
+    if (media.isEmpty()) name = defaultMediaName(settings);
+    if (const KvResult failed = getMedia(settings, device, name, chosen); failed != eOk) return failed;
+  }
+  return applyMedia(settings, name, chosen, [&](KvPlotValues& it) {
     it.m_plotCfgName = device.iCompare(kNoDeviceName) == 0 ? KvString(kNoDeviceInFiles) : device;
     if (!media.isEmpty()) it.m_requestedMediaName = media;
   });
@@ -195,24 +207,31 @@ KvResult Validator::setPlotCfgName(Setup* settings, const KvString& device, cons
 
 KvResult Validator::setCanonicalMediaName(Setup* settings, const KvString& media) {
   if (!settings || media.isEmpty()) return eInvalidInput;
-  const KvMutexAutoLock lock(m_mutex);
   settings->assertWriteEnabled(false, false);
-  return applyMediaName(settings, settings->getPlotCfgName(), media,
-                        [&](KvPlotValues& it) { it.m_requestedMediaName = media; });
+  KvDbPlotMediaInfo chosen;
+  if (const KvResult failed = getMedia(settings, settings->getPlotCfgName(), media, chosen); failed != eOk)
+    return failed;
+  return applyMedia(settings, media, chosen, [&](KvPlotValues& it) { it.m_requestedMediaName = media; });
 }
 
 KvResult Validator::setClosestMediaName(Setup* settings, double width, double height, Setup::PlotPaperUnits units,
                                         bool matchPrintableArea) {
   if (!settings || !isPaperUnit(units) || !kvdbAreFinite(width, height)) return eInvalidInput;
-  const KvMutexAutoLock lock(m_mutex);
   settings->assertWriteEnabled(false, false);
-  if (!selectDeviceOf(settings)) return eInvalidInput;
-  KvResult failure = eInvalidInput;
-  for (KvUInt32 i = 0; i < m_mediaList.size(); ++i)
-    if (const KvResult failed = completeMedia(static_cast<int>(i)); failed != eOk) failure = failed;
-  const ClosestMedia closest = findClosestMedia(m_mediaList, width, height, units, matchPrintableArea);
-  if (closest.name.isEmpty()) return failure;
-  return applyMediaName(settings, settings->getPlotCfgName(), closest.name, [&](KvPlotValues& it) {
+  ClosestMedia closest;
+  KvDbPlotMediaInfo chosen;
+  {
+    const KvMutexAutoLock lock(m_mutex);
+    if (!selectDeviceOf(settings)) return eInvalidInput;
+    KvResult failure = eInvalidInput;
+    for (KvUInt32 i = 0; i < m_mediaList.size(); ++i)
+      if (const KvResult failed = completeMedia(static_cast<int>(i)); failed != eOk) failure = failed;
+    closest = findClosestMedia(m_mediaList, width, height, units, matchPrintableArea);
+    if (closest.name.isEmpty()) return failure;
+    if (const KvResult failed = getMedia(settings, settings->getPlotCfgName(), closest.name, chosen); failed != eOk)
+      return failed;
+  }
+  return applyMedia(settings, closest.name, chosen, [&](KvPlotValues& it) {
     it.m_requestedMediaName = closest.name;
     if (closest.isTurned) it.m_plotRotation = Setup::k90degrees;
   });
@@ -220,11 +239,15 @@ KvResult Validator::setClosestMediaName(Setup* settings, double width, double he
 
 KvResult Validator::setPlotPaperUnits(Setup* settings, Setup::PlotPaperUnits units) {
   if (!settings) return eInvalidInput;
-  const KvMutexAutoLock lock(m_mutex);
   settings->assertWriteEnabled(false, false);
   if (!isPaperUnit(units)) return eInvalidInput;
-  const int index = selectDeviceOf(settings) ? findMedia(settings->getCanonicalMediaName()) : -1;
-  if (index >= 0 && (units == Setup::kPixels) != (m_mediaList[index].units == Setup::kPixels)) return eInvalidInput;
+  bool isKnown;
+  {
+    const KvMutexAutoLock lock(m_mutex);
+    const int index = selectDeviceOf(settings) ? findMedia(settings->getCanonicalMediaName()) : -1;
+    isKnown = index >= 0;
+    if (isKnown && (units == Setup::kPixels) != (m_mediaList[index].units == Setup::kPixels)) return eInvalidInput;
+  }
   writing<KvDbPlotSettingsImpl>(settings)->m_plotPaperUnits = units;
-  return index < 0 ? eInvalidInput : recomputePlotData(settings);
+  return isKnown ? recomputePlotData(settings) : eInvalidInput;
 }
