@@ -86,6 +86,23 @@ TEST_F(OnDisk, aPartlyOpenedDrawingTakesNothingFromAnotherFile) {
   }
 }
 
+// The stream has the old beginning of the file in its buffer when the file is saved in place.
+TEST_F(OnDisk, aFileThatIsSavedWhileItIsOpenedIsNotDamaged) {
+  const KvString path = pathOf("plan.dwg");
+  for (int i = 0; i < 10000; ++i) add(KvDbLine::createObject());
+  database->writeFile(path);
+  const KvDbDatabasePtr drawing = services.readFile(path);
+  for (const bool isRecovered : {false, true}) {
+    const auto file = kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
+    file->getByte();
+    drawing->setLTSCALE(drawing->getLTSCALE() + 1);
+    drawing->save(path);
+    const std::string failure =
+        failureOf([&] { isRecovered ? services.recoverFile(file.get()) : services.readFile(file.get()); });
+    EXPECT_NE(failure.find("has been changed"), failure.npos) << failure;
+  }
+}
+
 Vault g_vault;
 struct InAVault : Host {
   InAVault() : Host(&g_vault) {

@@ -2,6 +2,8 @@
 
 #include "DbVersions.h"
 #include "KvMemoryStream.h"
+#include "KvRxSystemServices.h"
+#include "KvToolKit.h"
 #include "VersionName.h"
 
 namespace {
@@ -25,6 +27,30 @@ KvDb::DwgVersion versionOf(KvStreamBuf* stream) {
   const KvDb::DwgVersion version = KvDb::DwgVersionFromStr(text);
   if (!isSupported(version)) refuseVersion(KvString(text, kCpAscii));
   return version;
+}
+
+[[noreturn]] void refuseChanged(const KvStreamBuf& stream) {
+  throw KvError(stream.fileName() + L": the file has been changed since the drawing was opened");
+}
+
+KvDwgBytes firstBytesOf(KvStreamBuf& stream) {
+  constexpr KvUInt64 kChangedByEachSave = 0x100;
+  KvDwgBytes bytes(std::min(stream.length(), kChangedByEachSave));
+  stream.rewind();
+  stream.getBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
+  return bytes;
+}
+
+// What looks like damage may come from a save in place at the same moment. The stream can still have the old first
+// bytes in its buffer, and the time of the file is not exact enough.
+void requireUnchanged(const KvStreamBuf& stream, const KvDwgBytes& firstBytes) {
+  bool isSame = true;
+  try {
+    isSame = firstBytes == firstBytesOf(*kvSystemServices()->openFile(stream.fileName(), Kvg::kFileRead,
+                                                                      Kvg::kShareDenyNo, Kvg::kOpenExisting));
+  } catch (const KvError&) { // a stream without a file
+  }
+  if (!isSame) refuseChanged(stream);
 }
 
 } // namespace
@@ -115,7 +141,20 @@ KvDwgPieces kvDwgComposeFile(KvDwgContents contents) {
 
 std::unique_ptr<KvDwgContainer> KvDwgContainer::open(KvStreamBuf* stream, DamageReport report) {
   if (stream->length() > kDwgLargestFile) throw KvError(L"DWG files of 4 GB and more are not supported");
-  return (versionOf(stream) == KvDb::vAC15 ? kvDwgOpenPlain : kvDwgOpenPaged)(stream, std::move(report));
+  const KvDwgBytes firstBytes = firstBytesOf(*stream);
+  if (report)
+    report = [=, tell = std::move(report)](const KvError_DwgDamaged& damage) {
+      requireUnchanged(*stream, firstBytes);
+      tell(damage);
+    };
+  try {
+    auto container = (versionOf(stream) == KvDb::vAC15 ? kvDwgOpenPlain : kvDwgOpenPaged)(stream, std::move(report));
+    container->m_firstBytes = firstBytes;
+    return container;
+  } catch (const KvError_DwgDamaged&) {
+    requireUnchanged(*stream, firstBytes);
+    throw;
+  }
 }
 
 KvDwgContainer::KvDwgContainer(KvStreamBuf* stream, DamageReport report)
@@ -134,7 +173,7 @@ KvDwgContainer::KvDwgContainer(KvStreamBuf* stream, DamageReport report)
 KvDwgContainer::KvDwgContainer(const KvDwgContainer& other)
     : m_hasEncryptedSummary(other.m_hasEncryptedSummary), m_pStream(other.m_pStream),
       m_pStreamMutex(other.m_pStreamMutex), m_fileSize(other.m_fileSize), m_stamp(other.m_stamp),
-      m_previewPlace(other.m_previewPlace), m_head(other.m_head) {}
+      m_previewPlace(other.m_previewPlace), m_head(other.m_head), m_firstBytes(other.m_firstBytes) {}
 
 std::unique_ptr<KvDwgContainer> KvDwgContainer::copyInMemory() {
   constexpr KvUInt32 kPart = 0x10000;
@@ -155,8 +194,7 @@ KvDwgBytes KvDwgContainer::fromFile(KvUInt64 place, KvUInt64 n, const KvChar* pa
   m_pStream->seek(static_cast<KvInt64>(place), KvDb::kSeekFromStart);
   m_pStream->getBytes(bytes.data(), static_cast<KvUInt32>(n));
   m_pStream->seek(static_cast<KvInt64>(position), KvDb::kSeekFromStart);
-  if (m_pStream->stamp() != m_stamp)
-    throw KvError(m_pStream->fileName() + L": the file has been changed since the drawing was opened");
+  if (m_pStream->stamp() != m_stamp) refuseChanged(*m_pStream);
   return bytes;
 }
 
@@ -167,7 +205,12 @@ void KvDwgContainer::damaged(const KvError_DwgDamaged& damage) const {
 
 KvDwgByteSpan KvDwgContainer::read(KvDwgSection section, KvUInt32 place, KvUInt32 n) {
   if (KvUInt64(place) + n > size(section)) throw KvError_DwgDamaged(kvDwgSectionText(section) + L" is cut off");
-  return n ? readWithin(section, place, n) : KvDwgByteSpan();
+  try {
+    return n ? readWithin(section, place, n) : KvDwgByteSpan();
+  } catch (const KvError_DwgDamaged&) {
+    requireUnchanged(*m_pStream, m_firstBytes);
+    throw;
+  }
 }
 
 KvDwgBytes KvDwgContainer::whole(KvDwgSection section) {

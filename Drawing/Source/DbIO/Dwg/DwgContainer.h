@@ -164,4 +164,5 @@ private:
   KvUInt64 m_stamp;
   KvUInt32 m_previewPlace;
   KvDwgFileHead m_head;
+  KvDwgBytes m_firstBytes; // of the file, to find out whether it has been changed
 };
