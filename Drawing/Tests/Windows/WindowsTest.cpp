@@ -3,6 +3,7 @@
 #include "DbAbstractViewportData.h"
 #include "DbEntitiesModule.h"
 #include "DbLine.h"
+#include "DbUCSTable.h"
 #include "DbViewportTable.h"
 #include "Gs/KvGsViewImpl.h"
 #include "OpenWindow.h"
@@ -59,6 +60,15 @@ TEST_F(Windows, onModelSpaceShowEachTileInItsPlace) {
   EXPECT_FALSE(open.window->setActiveViewport(KvGePoint2d(-1, 300)));
   openAs<KvDbViewportTable>(database->getViewportTableId())->SetActiveViewport(right->objectId());
   EXPECT_EQ(open.window->activeView(), KvGsViewPtr(liveView(tile())));
+}
+
+// In some files, it is not that of the active viewport.
+TEST_F(Windows, keepTheUcsOfTheDrawing) {
+  const KvDbObjectId ucs = addRecord<KvDbUCSTableRecord>(database->getUCSTableId(), L"Gable");
+  database->setUCSNAME(ucs);
+  const OpenWindow open(model);
+  EXPECT_FALSE(openAs<KvDbViewportTableRecord>(tile(), KvDb::kForRead)->sunId().isNull());
+  EXPECT_EQ(database->getUCSNAME(), ucs);
 }
 
 TEST_F(Windows, showLineweightsAsTheSettingsSay) {

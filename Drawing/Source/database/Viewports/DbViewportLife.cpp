@@ -103,7 +103,7 @@ void KvDbViewport::subClose() {
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
   if (state->isDatabaseLoading() || state->isDatabaseDestroying() || ownerId() == database()->getModelSpaceId()) return;
   Impl* impl = implOf<Impl>(this);
-  if (!kvdbIsOrdinaryChange(this)) return;
+  if (impl->m_isGettingSun || !kvdbIsOrdinaryChange(this)) return;
   if (std::exchange(impl->m_clipLinkPending, false)) linkClipEntity(this);
   if (hasClipEntityOfAnother(this)) setNonRectClipEntityId(KvDbObjectId());
   if (isEraseStatusToggled()) eraseOrRestoreClipEntity(this);
@@ -113,7 +113,7 @@ void KvDbViewport::subClose() {
   }
   if (std::exchange(impl->m_layoutAddPending, false) || isNewObject()) KvDbLayoutImpl::onViewportAdded(this);
   if (isNewObject()) impl->setDefaultVisualStyle(this);
-  if (isInCurrentLayout(this) && !impl->m_isGettingSun) applyViewportToDrawing(this);
+  if (isInCurrentLayout(this)) applyViewportToDrawing(this);
 }
 
 KvResult KvDbViewport::subErase(bool erasing) {

@@ -122,12 +122,12 @@ void Tile::setGsView(KvGsView* view) {
 
 void Tile::subClose() {
   KvDbAbstractViewTableRecord::subClose();
-  if (!isWriteEnabled() || !kvdbIsOrdinaryChange(this)) return;
   Impl* impl = implOf<Impl>(this);
+  if (!isWriteEnabled() || impl->m_isGettingSun || !kvdbIsOrdinaryChange(this)) return;
   const bool mayHaveResigned =
       std::exchange(impl->m_hasLostActiveName, false) || (isErased() && KvDbSymUtil::isViewportActiveName(getName()));
   const KvDbViewportTablePtr table = KvDbViewportTable::cast(ownerId().openObject());
-  if (database()->getTILEMODE() && !table.isNull() && isModified() && !impl->m_isGettingSun) {
+  if (database()->getTILEMODE() && !table.isNull() && isModified()) {
     if (table->getActiveViewportId() == objectId())
       Impl::syncDatabaseUcs(this, false);
     else if (mayHaveResigned)

@@ -42,10 +42,12 @@ void kvdbSetupDefaultSun(KvDbObject* owner) {
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(owner->database());
   if (!view.m_sunId.isNull() || state->isPerformingDbUndo() || state->isDatabaseConverting()) return;
   const KvDbObjectPtr sun = newSunFor(onSheet);
-  const KvScopedValue<bool> gettingSun(view.m_isGettingSun, true);
-  const bool wasWritable = owner->isWriteEnabled();
-  if (!onSheet.isNull()) KvDbEntityImpl::openDespiteLock(owner->objectId(), true);
-  if (const KvResult refused = owner->upgradeOpen(); refused != eOk) throw KvError_WithId(refused, owner->objectId());
+  if (owner->isWriteEnabled()) return (void)view.replaceSun(owner, sun);
+  const KvScopedValue gettingSun(view.m_isGettingSun, true);
+  if (!onSheet.isNull())
+    KvDbEntityImpl::openDespiteLock(owner->objectId(), true);
+  else if (const KvResult refused = owner->upgradeOpen(); refused != eOk)
+    throw KvError_WithId(refused, owner->objectId());
   view.replaceSun(owner, sun);
-  if (!wasWritable) owner->downgradeOpen();
+  owner->downgradeOpen();
 }

@@ -26,7 +26,7 @@ struct KvViInfo : KvUCSInfo {
   double m_brightness = 0, m_contrast = 0;
   KvCmColor m_ambientColor;
   KvDbHardOwnershipId m_sunId;
-  bool m_isGettingSun = false; // closing then does not apply the UCS to the drawing
+  bool m_isGettingSun = false; // it is open for write only for this: its UCS and so on have not changed
   KvInt16 m_gridMajor = 5;     // not for named views
 
   enum ViewMode : KvUInt8 { kPerspective = 1, kFrontClip = 2, kBackClip = 4, kUcsFollow = 8, kFrontClipAtEye = 16 };
