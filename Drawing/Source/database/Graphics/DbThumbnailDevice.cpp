@@ -1,10 +1,10 @@
 // The device that provides the preview images of saved drawings.
-#include "DbAbstractViewportData.h"
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
 #include "Gi/KvGiVariant.h"
 #include "Gs/KvGsDeviceWrapper.h"
 #include "KvCmEntityColor.h"
+#include "Windows/DrawingWindows.h"
 
 namespace {
 
@@ -52,8 +52,7 @@ KvGsDCRect squareIn(KvGsDCRect area) {
 
 KvGiRasterImagePtr imageOfActiveViewport(const KvDbDatabase* drawing) {
   const KvDbObjectPtr viewport = drawing->activeViewportId().openObject();
-  const KvDbAbstractViewportDataPtr access = KvDbAbstractViewportData::cast(viewport);
-  const KvGsView* view = access.isNull() ? nullptr : access->gsView(viewport);
+  const KvGsView* view = viewport.isNull() ? nullptr : KvDbDrawingWindows::linkedViewOf(viewport);
   KvGsDevice* device = view ? view->device() : nullptr;
   if (!device) return nullptr;
   KvGsDCRect size;

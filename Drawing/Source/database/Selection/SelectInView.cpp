@@ -1,6 +1,5 @@
 // Selecting what a user picks in a viewport.
 #include "Blocks/NestedBlocks.h"
-#include "DbAbstractViewportData.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbLayout.h"
@@ -12,6 +11,7 @@
 #include "MemoryGsView.h"
 #include "SelectionReactor.h"
 #include "Views/DbViewportTableRecordImpl.h"
+#include "Windows/DrawingWindows.h"
 #include <algorithm>
 #include <optional>
 
@@ -179,7 +179,7 @@ KvDbSelectionSetPtr KvDbSelectionSet::select(const KvDbObjectId& viewportInView,
   const KvDbDatabasePtr kept(viewportId.database()); // entities of the application may release it
   const KvDbObjectPtr viewport = viewportId.safeOpenObject();
   KvDbDatabase* const database = viewport->database();
-  KvGsView* view = KvDbAbstractViewportDataPtr(viewport)->gsView(viewport);
+  KvGsView* view = KvDbDrawingWindows::linkedViewOf(viewport);
   std::optional<KvMemoryGsView> inMemory;
   std::optional<KvBlockMeasuring> limit; // a window has drawn the blocks anyway, and the application can stop that
   if (!view || viewport->isModified()) {

@@ -6,6 +6,7 @@
 #include "DbViewportTable.h"
 #include "Entities/DbEntityImpl.h"
 #include "Gs/KvGsView.h"
+#include "Windows/DrawingWindows.h"
 #include <algorithm>
 #include <vector>
 
@@ -19,8 +20,8 @@ KvDbObjectPtr openActiveViewObject(const KvDbDatabase* database, KvDb::OpenMode 
   return id.safeOpenObject(mode);
 }
 
-const KvRxObject* viewParameterSource(const KvDbObjectPtr& view, const KvDbAbstractViewportDataPtr& data) {
-  const KvGsView* const live = data->gsView(view);
+const KvRxObject* viewParameterSource(const KvDbObjectPtr& view) {
+  const KvGsView* const live = KvDbDrawingWindows::linkedViewOf(view);
   return live ? live : static_cast<const KvRxObject*>(view.get());
 }
 
@@ -37,7 +38,7 @@ std::vector<KvDbObjectId> tilesByHandle(const KvDbDatabase* database) {
 } // namespace
 
 KvActiveView::KvActiveView(const KvDbDatabase* database, KvDb::OpenMode mode)
-    : object(openActiveViewObject(database, mode)), data(object), source(viewParameterSource(object, data)) {}
+    : object(openActiveViewObject(database, mode)), data(object), source(viewParameterSource(object)) {}
 
 KvInt16 currentViewportNumber(const KvDbDatabase* database) {
   if (!database->getTILEMODE()) {

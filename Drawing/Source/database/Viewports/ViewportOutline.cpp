@@ -6,6 +6,7 @@
 #include "DbViewportImpl.h"
 #include "GiContextForDbDatabase.h"
 #include "Graphics/ClippingBoundaryBuilder.h"
+#include "Windows/DrawingWindows.h"
 #include <algorithm>
 
 static KvDbViewportPtr openOverallViewport(const KvDbViewport* viewport) { // null if its layout has none
@@ -39,7 +40,8 @@ void kvdbGetViewportClipBoundary(const KvDbViewport* viewport, KvArray<KvInt32>&
     KvClippingBoundaryBuilder builder;
     builder.setContext(&context);
     const KvDbViewportPtr paper = openOverallViewport(viewport);
-    deviation ? builder.setDeviation(deviation) : builder.setView(paper.isNull() ? nullptr : paper->gsView());
+    deviation ? builder.setDeviation(deviation)
+              : builder.setView(paper.isNull() ? nullptr : KvDbDrawingWindows::linkedViewOf(paper));
     if (builder.build(clipEntity)) {
       counts = builder.counts();
       points = builder.points();

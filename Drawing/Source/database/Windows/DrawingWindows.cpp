@@ -1,5 +1,6 @@
 #include "DrawingWindows.h"
 
+#include "DbAbstractViewportData.h"
 #include "DbDatabase.h"
 #include "GsLayoutHelperInt.h"
 #include "GsLayoutHelperIntCache.h"
@@ -24,6 +25,13 @@ KvGsView* KvDbDrawingWindows::viewOf(const KvDbObjectId& viewport) const {
   for (const KvGsLayoutHelperInt* window : m_windows)
     if (KvGsView* view = window->viewOf(viewport)) return view;
   return nullptr;
+}
+
+KvGsView* KvDbDrawingWindows::linkedViewOf(const KvDbObject* viewport) {
+  const KvDbDatabase* drawing = viewport->database();
+  if (drawing && drawing->isMultiThreadedMode()) return nullptr;
+  const KvDbAbstractViewportDataPtr access = KvDbAbstractViewportData::cast(viewport);
+  return access.isNull() ? nullptr : access->gsView(viewport);
 }
 
 KvSmartPtr<KvGsModel> KvDbDrawingWindows::shareModel(KvGsDevice* device, KvGiContextForDbDatabase* context) {

@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+class KvDbObject;
 class KvDbObjectId;
 class KvGiContextForDbDatabase;
 class KvGsDevice;
@@ -23,6 +24,9 @@ public:
   void add(KvGsLayoutHelperInt* window);
   void remove(KvGsLayoutHelperInt* window);
   KvGsView* viewOf(const KvDbObjectId& viewport) const; // of the first window that shows it; null if there is none
+  // The view with which the viewport is linked. Null while several threads use the drawing, since the window may belong
+  // to another thread, which can close it at any moment.
+  static KvGsView* linkedViewOf(const KvDbObject* viewport);
 
   // Returns a model in which the device can cache what is drawn with the context. Each call must be balanced by one of
   // releaseModel. Returns null if the device caches nothing, or if the drawing already has a graphics node of the
