@@ -359,8 +359,8 @@ public:
   void enableGraphicsFlush(bool enable); // enabled again when the outermost transaction ends
   void flushGraphics();                  // notifies the graphics model of the changes so far
 
-  // --- multithreading. kMTRendering can be set several times; it ends after as many calls with kSTMode. Setting it
-  // first reads all objects that are still in the file.
+  // --- multithreading. kMTRendering can be set several times, also by several threads, and ends after as many calls
+  // with kSTMode. Setting it first reads the rest of the file, and creates missing objects that getters would create.
   virtual void setMultiThreadedMode(KvDb::MultiThreadedMode mode);
   KvDb::MultiThreadedMode multiThreadedMode() const;
   bool isMultiThreadedMode() const { return multiThreadedMode() != KvDb::kSTMode; }

@@ -4,6 +4,7 @@
 #include "Ge/KvGeVector2d.h"
 #include "KvArray.h"
 #include "KvString.h"
+#include <atomic>
 
 class KvDbStub;
 
@@ -48,7 +49,16 @@ public:
   void setByBlock(bool on) { m_isByBlock = on; }
 
 private:
+  struct SharedLength : std::atomic<double> { // can be copied while another thread sets it
+    SharedLength() : atomic(0) {}
+    SharedLength(const SharedLength& other) : atomic(other.load()) {}
+    SharedLength& operator=(const SharedLength& other) { return *this = other.load(); }
+    SharedLength& operator=(double length) {
+      store(length, std::memory_order_relaxed);
+      return *this;
+    }
+  };
   Dashes m_dashes;
-  mutable double m_patternLength = 0;
+  mutable SharedLength m_patternLength;
   bool m_isByLayer = false, m_isByBlock = false;
 };

@@ -2,11 +2,17 @@
 
 #include "KvError.h"
 
-static KvRxObjectPtr descriptionOf(KvRxClass* cls) {
-  if (cls->isA() == KvProxyClass::desc()) return cls;
+static KvSmartPtr<KvProxyClass> newDescriptionOf(const KvRxClass* cls) {
   const KvSmartPtr<KvProxyClass> description = KvProxyClass::createObject();
   description->copyFrom(cls);
+  if (cls->isA() == KvProxyClass::desc()) {
+    description->setNumObjects(static_cast<const KvProxyClass*>(cls)->numObjects());
+    description->setWasAProxy(static_cast<const KvProxyClass*>(cls)->wasAProxy());
+  }
   return description;
+}
+static KvRxObjectPtr descriptionOf(KvRxClass* cls) {
+  return cls->isA() == KvProxyClass::desc() ? KvRxObjectPtr(cls) : KvRxObjectPtr(newDescriptionOf(cls).get());
 }
 
 bool KvRxClassesDictionaryImpl::addNew(KvRxClass* cls) {
@@ -14,7 +20,7 @@ bool KvRxClassesDictionaryImpl::addNew(KvRxClass* cls) {
   if (name.c_str() == m_pLastText.load(std::memory_order_acquire)) return false;
   KvWriterLock lock(m_mutex);
   const bool isNew = !m_index.find(name);
-  if (isNew) append(cls, nextNumber());
+  if (isNew) append(newDescriptionOf(cls), nextNumber()); // that of a proxy can be in the list of another drawing
   remember(name);
   return isNew;
 }

@@ -155,58 +155,9 @@ KvDbObjectId KvDbDatabase::getKvDbObjectId(const KvDbHandle& handle, bool create
   return createIfNotFound ? tree.createObjectId(this, handle) : tree.getObjectId(handle);
 }
 
-// --- threads
-
-KvDb::MultiThreadedMode KvDbDatabase::multiThreadedMode() const { return m_pDatabaseImpl->multiThreadedMode(); }
-
-void KvDbDatabase::setMultiThreadedMode(KvDb::MultiThreadedMode mode) {
-  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
-  if (mode < KvDb::kSTMode || mode > KvDb::kMTRendering) throw KvError(eInvalidInput);
-  const KvDb::MultiThreadedMode before = impl->multiThreadedMode();
-  if (mode == before) {
-    if (mode == KvDb::kMTRendering) ++impl->m_nRefsMTRendering;
-    return;
-  }
-  if (mode == KvDb::kMTRendering) { // threads must not read from files
-    closeInput();
-    impl->bringBack();
-  }
-  if (before == KvDb::kMTRendering) {
-    if (mode == KvDb::kSTMode && impl->m_nRefsMTRendering > 1) { // others still render
-      --impl->m_nRefsMTRendering;
-      return;
-    }
-    impl->m_nRefsMTRendering = 0;
-  }
-  if (mode != KvDb::kSTMode) impl->mutexPool().setSize(KvMutexPool::kBuckets);
-  if (mode == KvDb::kMTRendering) impl->m_nRefsMTRendering = 1;
-  impl->exchangeThreadMode(mode);
-  impl->m_isMTLoading = false;
-  if (mode == KvDb::kSTMode) impl->unpinObjects();
-  impl->propagateRenderingMode();
-}
-
-KvDb::MultiThreadedMode KvDbDatabaseState::exchangeThreadMode(KvDb::MultiThreadedMode mode) {
-  const KvDb::MultiThreadedMode before = m_threadMode.exchange(mode);
-  countSpecialStates(int(mode != KvDb::kSTMode) - int(before != KvDb::kSTMode));
-  return before;
-}
-
 void KvDbDatabaseState::startPaging() { static_cast<KvDbDatabaseImpl*>(this)->initializePaging(); }
 void KvDbDatabaseState::queueClosed(const KvDbObjectId& id) {
   static_cast<KvDbDatabaseImpl*>(this)->enqueuePagingOnClose(id);
-}
-
-void KvDbDatabaseState::setMTLoading(bool loading) {
-  if (m_isMTLoading.exchange(loading, std::memory_order_acq_rel) && !loading) unpinObjects();
-}
-
-void KvDbDatabaseState::unpinObjects() {
-  for (KvHandleTreeIterator it(handleTree()); !it.done(); it.next()) {
-    KvDbStubExt* stub = static_cast<KvDbStubExt*>(it.getCurrentObjectId());
-    if (stub->flags(kHoldsReference)) stub->releaseObjectRef();
-    if (stub->flags(kNoMutex)) stub->setFlags(0, kNoMutex);
-  }
 }
 
 // --- origin

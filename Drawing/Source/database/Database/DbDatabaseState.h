@@ -5,6 +5,7 @@
 #include "DbDatabase.h"
 #include "DbFilerController.h"
 #include "KvFirstException.h"
+#include "KvThreads.h"
 #include "Objects/DbObjectImpl.h"
 #include <atomic>
 #include <memory>
@@ -133,6 +134,7 @@ private:
   KvDb::MultiThreadedMode exchangeThreadMode(KvDb::MultiThreadedMode mode); // returns the previous mode
 
   KvUInt32 m_databaseFlags = kUndoFilerEnabled;
+  KvMutex m_threadModeMutex; // held while the mode is being changed
   std::atomic<KvDb::MultiThreadedMode> m_threadMode{KvDb::kSTMode};
   ExceptionKeeper* m_pExceptionKeeper = nullptr;
   KvDbHostAppServices* m_pAppServices = nullptr; // not owned

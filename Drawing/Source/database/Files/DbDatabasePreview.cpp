@@ -1,9 +1,12 @@
 // The preview image of a drawing.
 #include "Database/DbDatabaseState.h"
+#include "Database/DbMutexPool.h"
 #include "DbFileFacts.h"
 
 const void* KvDbDatabase::thumbnailBitmap(unsigned long& size) const {
-  return KvDbFileFacts::of(this).thumbnail.getImageData(size);
+  KvThumbnailImage& thumbnail = KvDbFileFacts::of(this).thumbnail;
+  const KvDbMTMutexAutoLock lock(&thumbnail, this); // the image may have to be converted
+  return thumbnail.getImageData(size);
 }
 void KvDbDatabase::setThumbnailBitmap(const void* data, unsigned long size) {
   KvDbFileFacts::of(this).thumbnail.setImageData(data, size);

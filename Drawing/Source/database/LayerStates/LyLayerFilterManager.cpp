@@ -1,4 +1,5 @@
 #include "Cloning/CloneSteps.h"
+#include "Database/DbMutexPool.h"
 #include "DbClassList.h"
 #include "DbDatabase.h"
 #include "DbDrawingLayers.h"
@@ -198,6 +199,7 @@ private:
 KvResult Impl::load(KvLyLayerFilterPtr& root, KvLyLayerFilterPtr& current) {
   if (!m_pDatabase) return eNoDatabase;
   const KvDbDatabasePtr kept(m_pDatabase); // the classes of applications may release it
+  const KvDbMTMutexAutoLock lock(this, kept);
   if (m_pRoot.isNull()) {
     Reading reading(*this);
     reading.run();

@@ -1,4 +1,5 @@
 // The data of a layout that files store outside its fields, and its audit.
+#include "Database/DbMutexPool.h"
 #include "DbBlockTableRecord.h"
 #include "DbDxfFiler.h"
 #include "DbLayoutImpl.h"
@@ -74,6 +75,7 @@ void KvDbLayoutImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvD
 // --- audit
 
 void KvDbLayoutImpl::auditViewports(KvObjectAudit& audit) {
+  const KvDbMTMutexAutoLock lock(&m_viewports, database()); // see validateLists
   for (const KvDbObjectId& id : KvDbObjectIdArray(m_viewports)) {
     if (isViewportEntity(id)) continue;
     if (!audit.reportInvalid(audit.text(msgViewportMissing, kvDbGetObjectIdName(id)), msgRemoved)) continue;

@@ -148,11 +148,12 @@ void KvDbLayoutImpl::activated(const KvDbLayout* layout) {
 
 void KvDbLayoutImpl::prepareForWindow(const KvDbLayout* sheet) {
   KvDbDatabase* drawing = sheet->database();
+  if (drawing->isMultiThreadedMode() || KvDbDatabaseState::getImpl(drawing)->isPerformingDbUndo()) return;
   const KvDbObjectId overall = existingOverallViewport(sheet);
   const KvPlotPaper& paper = reading<KvDbLayoutImpl>(sheet)->m_paper;
   const bool isReady =
       !overall.isNull() && !overall.isErased() && !isNoLength(paper.width) && !isNoLength(paper.height);
-  if (isReady || drawing->isMultiThreadedMode() || KvDbDatabaseState::getImpl(drawing)->isPerformingDbUndo()) return;
+  if (isReady) return;
   kvdbAllOrNothing(drawing, [&] {
     if (setupPaperSettings(sheet)) plotEverything(sheet);
     if (overall.isNull())

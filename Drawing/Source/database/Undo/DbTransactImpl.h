@@ -112,7 +112,7 @@ private:
   KvDbUndoFilerImpl* m_pReplayedFiler =
       nullptr; // the history that undo or redo replays; m_pUndoFiler records meanwhile
   KvInt32 m_undoStep = 1;
-  int m_derivedWrites = 0;
+  std::atomic<int> m_derivedWrites{0}; // several threads may read variables, which begins such writes
   std::vector<KvDbStub*> m_erasedInStep;
   // Objects whose creation was aborted, or undone. They stay erased until eraseTakenBack finds that nothing can bring
   // them back.

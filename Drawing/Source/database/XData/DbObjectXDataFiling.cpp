@@ -87,15 +87,19 @@ void reportLost(const KvDbObjectImpl& impl, KvDbFiler* filer) {
   if (KvDbHostAppServices* host = hostOf(filer)) host->warning(eBadTypedData, impl.objectId());
 }
 
-// Returns the data with texts in this format. Items that become too large are missing in the result, but the object
-// keeps them.
-const KvDbXData& inFormat(KvDbXData& data, bool isR15, KvDbXData& reduced, const KvDbObjectImpl& impl,
+// Returns the data with texts in this format. The object also gets it, unless several threads use the object or items
+// became too large: these are missing in the result.
+const KvDbXData& inFormat(KvDbXData& data, bool isR15, KvDbXData& converted, const KvDbObjectImpl& impl,
                           KvDbFiler* filer) {
-  if (!data.convertToFormat(isR15)) reportLost(impl, filer);
   if (data.isInR15Format() == isR15) return data;
-  if (KvDbHostAppServices* host = hostOf(filer)) host->warning(eXdataSizeExceeded, impl.objectId());
   KvDbXData::Losses losses;
-  return reduced = data.converted(isR15, losses);
+  converted = data.converted(isR15, losses);
+  KvDbHostAppServices* host = losses.tooLarge ? hostOf(filer) : nullptr;
+  if (host) host->warning(eXdataSizeExceeded, impl.objectId());
+  if (losses.unreadable && !losses.tooLarge) reportLost(impl, filer);
+  const KvDbDatabase* drawing = impl.database();
+  if (losses.tooLarge || (drawing && drawing->isMultiThreadedMode())) return converted;
+  return data = std::move(converted);
 }
 
 KvDbXData withHandlesFor(const KvDbFiler* filer, KvDbXData data) { // shares the bytes if they stay the same
@@ -140,9 +144,9 @@ bool KvDbObjectImpl::hasXData(KvDb::DwgVersion version, int) const { return vers
 
 void KvDbObjectImpl::dwgOutXData(KvDbDwgFiler* filer) const {
   if (m_pXData) {
-    KvDbXData reduced;
+    KvDbXData converted;
     const KvDbXData data =
-        withHandlesFor(filer, inFormat(*m_pXData, filer->dwgVersion() <= KvDb::vAC18, reduced, *this, filer));
+        withHandlesFor(filer, inFormat(*m_pXData, filer->dwgVersion() <= KvDb::vAC18, converted, *this, filer));
     KvDbXData::Item item;
     for (KvUInt32 pos = data.firstItemPos(); data.nextItem(pos, item);) {
       const KvDbObjectId app = filer->isFile() ? appForFile(item, *this, filer) : item.getAppId(appDatabase());
@@ -393,8 +397,8 @@ void KvDbObjectImpl::dxfInXData(KvDbDxfFiler* filer, bool clearFirst) {
   const bool precedesApps = !filer->atEndOfObject() && mayPrecedeApps(*this, filer);
   if (precedesApps) dxfLoaderOf(filer)->addResolver(KvRxObjectImpl<AppNamesResolver>::createObject(objectId()));
   if (m_pXData && !clearFirst) {
-    KvDbXData reduced;
-    const KvDbXData& present = inFormat(*m_pXData, false, reduced, *this, filer);
+    KvDbXData converted;
+    const KvDbXData& present = inFormat(*m_pXData, false, converted, *this, filer);
     KvDbXData::Item item;
     for (KvUInt32 pos = present.firstItemPos(); present.nextItem(pos, item);) {
       KvBinaryData entries;

@@ -89,6 +89,7 @@ void KvDbDrawingXrefs::addBoundRecord(const KvDbObjectId& record, const KvDbObje
 KvDbDrawingXrefs::OwnNames::OwnNames(KvDbDatabase* database) {
   KvDbDrawingXrefs& own = of(database);
   if (own.m_link.mapping.isNull() || own.m_isLinkSuspended) return;
+  if (database->isMultiThreadedMode()) throw KvError(eNotApplicable); // other threads would see the names change
   own.applyLink(false);
   own.m_isLinkSuspended = true;
   m_pReference = database;

@@ -46,7 +46,8 @@ public:
   void addBoundRecord(const KvDbObjectId& record, const KvDbObjectId& hostId); // used from the next merge on
 
   // While such an object exists, a loaded drawing has its original names and records, so that it can be saved or
-  // copied. Its host drawing does not change, and must not be used meanwhile. No effect for any other drawing.
+  // copied. Its host drawing does not change, and must not be used meanwhile: the constructor throws eNotApplicable if
+  // several threads use them. No effect for any other drawing.
   class OwnNames {
   public:
     explicit OwnNames(KvDbDatabase* database);

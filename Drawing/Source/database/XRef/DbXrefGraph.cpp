@@ -48,10 +48,11 @@ bool KvDbXrefGraph::markUnresolvedTrees() {
 
 namespace {
 
-// not recorded for undo, as it does not count as a change of the block
+// Not recorded for undo, as it does not count as a change of the block. When several threads begin to use a drawing,
+// its blocks are marked correctly.
 void markReferenced(KvDbBlockTableRecord* block, bool on) {
   KvDbBlockTableRecordImpl* impl = implOf<KvDbBlockTableRecordImpl>(block);
-  if (impl->isReferenced() == on) return;
+  if (impl->isReferenced() == on || block->database()->isMultiThreadedMode()) return;
   if (impl->isDiffSaved()) KvDbTransactImpl::getImpl(block->database())->keepDiffBases(block, false);
   impl->setReferenced(on);
 }

@@ -133,12 +133,13 @@ TEST_F(DwgPartial, readsTheRestWhenAllIsNeeded) {
       }};
   for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
     const std::string bytes = file(version);
-    const DrawingImage whole(read(bytes));
     for (const auto& need : kNeeds) {
       const KvDbDatabasePtr drawing = readPartially(bytes);
       need(drawing);
       EXPECT_EQ(numUnread(drawing), 0) << version << " " << &need - kNeeds;
-      EXPECT_TRUE(sameDrawings(whole, DrawingImage(drawing)));
+      const KvDbDatabasePtr whole = read(bytes);
+      whole->setMultiThreadedMode(drawing->multiThreadedMode()); // creates what getters would create
+      EXPECT_TRUE(sameDrawings(whole, drawing));
     }
   }
 }
