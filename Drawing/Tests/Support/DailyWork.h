@@ -18,12 +18,15 @@
 #include "DbRoot/KvAuditInfo.h"
 #include "DbSelectionSet.h"
 #include "DbSortentsTable.h"
+#include "DbSummaryInfo.h"
 #include "DbSymUtl.h"
 #include "DbText.h"
 #include "DbViewport.h"
+#include "DbXrefGraph.h"
 #include "DimVarDefs.h"
 #include "Files.h"
 #include "Ge/KvGeExtents3d.h"
+#include "LyLayerFilterManager.h"
 #include "VariablesByName.h"
 #include "Windows/OpenWindow.h"
 #include "XRefMan.h"
@@ -32,7 +35,18 @@
 
 class DailyWork {
 public:
-  static void doAll(KvDbDatabase* drawing, unsigned seed) { DailyWork(drawing, seed).doAll(); }
+  static void doAll(KvDbDatabase* drawing, unsigned seed) {
+    DailyWork(drawing, seed)
+        .doInAnyOrder({&DailyWork::examine, &DailyWork::look, &DailyWork::draw, &DailyWork::select, &DailyWork::states,
+                       &DailyWork::exportIt, &DailyWork::insert, &DailyWork::change, &DailyWork::settings,
+                       &DailyWork::tables});
+  }
+  // What several threads may do at once in kMTRendering: everything, or one of kinds() kinds of reading.
+  static void readAll(KvDbDatabase* drawing, unsigned seed) { DailyWork(drawing, seed).doInAnyOrder(readings()); }
+  static void read(size_t kind, KvDbDatabase* drawing, unsigned seed) {
+    DailyWork(drawing, seed).doInAnyOrder({readings()[kind]});
+  }
+  static size_t kinds() { return readings().size(); }
 
 private:
   DailyWork(KvDbDatabase* drawing, unsigned seed) : m_drawing(drawing), m_random(seed) {}
@@ -43,12 +57,14 @@ private:
     } catch (const KvError&) {
     }
   }
-  void doAll() {
-    using Work = void (DailyWork::*)();
-    Work all[] = {&DailyWork::examine,  &DailyWork::look,     &DailyWork::draw,   &DailyWork::select,
-                  &DailyWork::states,   &DailyWork::exportIt, &DailyWork::insert, &DailyWork::change,
-                  &DailyWork::settings, &DailyWork::tables};
-    std::shuffle(std::begin(all), std::end(all), m_random);
+  using Work = void (DailyWork::*)();
+  static std::vector<Work> readings() {
+    return {&DailyWork::check,    &DailyWork::look,       &DailyWork::show,
+            &DailyWork::select,   &DailyWork::readStates, &DailyWork::readLists,
+            &DailyWork::exportIt, &DailyWork::copyFromIt, &DailyWork::readSettings};
+  }
+  void doInAnyOrder(std::vector<Work> all) {
+    std::ranges::shuffle(all, m_random);
     for (const Work work : all) attempt([&] { (this->*work)(); });
   }
 
@@ -65,6 +81,10 @@ private:
       });
   }
 
+  void check() {
+    KvDbAuditInfo info;
+    m_drawing->auditDatabase(&info);
+  }
   void examine() {
     KvDbAuditInfo info;
     info.setFixErrors(chance());
@@ -103,6 +123,15 @@ private:
   }
 
   void draw() {
+    inEachLayout([&](OpenWindow& window) {
+      attempt([&] { changeEntities(5); });
+      window.update();
+    });
+  }
+  void show() {
+    inEachLayout([](OpenWindow&) {});
+  }
+  template<class Go> void inEachLayout(Go goOn) {
     KvDbObjectIdArray layouts;
     layouts.append(m_drawing->currentLayoutId());
     attempt([&] {
@@ -113,8 +142,7 @@ private:
       attempt([&] {
         OpenWindow window(layout, chance() ? OpenWindow::kScreen : OpenWindow::kPlot);
         window.update();
-        attempt([&] { changeEntities(5); });
-        window.update();
+        goOn(window);
       });
   }
 
@@ -141,21 +169,43 @@ private:
     (void)states->restoreLayerState(L"Day");
   }
 
+  void readStates() {
+    KvDbLayerStateManager* const states = m_drawing->getLayerStateManager();
+    KvArray<KvString> names, layers;
+    (void)states->getLayerStateNames(names);
+    for (const KvString& name : names) {
+      attempt([&] { (void)states->getLayerStateLayers(layers, name); });
+      attempt([&] { (void)states->compareLayerStateToDb(name); });
+      attempt([&] { (void)states->exportLayerState(name, KvMemoryStream::createNew()); });
+    }
+    KvLyLayerFilterPtr root, current;
+    (void)kvlyGetLayerFilterManager(m_drawing)->load(root, current);
+  }
+
   void exportIt() {
     attempt([&] { readable(m_drawing->wblock()); });
     attempt([&] { readable(m_drawing->wblock(chance() ? m_drawing->getModelSpaceId() : anyBlock())); });
+  }
+
+  KvDbDatabasePtr takeOver() {
+    const KvDbDatabasePtr other = m_drawing->appServices()->createDatabase();
+    attempt([&] { other->insert(L"Inserted", m_drawing); });
+    attempt([&] { other->insert(KvGeMatrix3d::kIdentity, m_drawing); });
+    attempt([&] {
+      const KvDbIdMappingPtr mapping = KvDbIdMapping::createObject();
+      other->wblockCloneObjects(someEntities(), other->getModelSpaceId(), *mapping, KvDb::kDrcIgnore);
+    });
+    readable(other);
+    return other;
+  }
+  void copyFromIt() { (void)takeOver(); }
+  void insert() {
+    const KvDbDatabasePtr other = takeOver();
+    attempt([&] { m_drawing->insert(L"Inserted", other); });
     attempt([&] {
       KvDbIdMappingPtr mapping = KvDbIdMapping::createObject();
       m_drawing->deepCloneObjects(someEntities(), anyBlock(), *mapping);
     });
-  }
-
-  void insert() {
-    const KvDbDatabasePtr other = m_drawing->appServices()->createDatabase();
-    attempt([&] { other->insert(L"Inserted", m_drawing); });
-    attempt([&] { other->insert(KvGeMatrix3d::kIdentity, m_drawing); });
-    readable(other);
-    attempt([&] { m_drawing->insert(L"Inserted", other); });
   }
   static void readable(KvDbDatabase* drawing) {
     std::string file;
@@ -197,15 +247,52 @@ private:
     }
   }
 
-  void settings() {
+  void readSettings() {
     for (const auto& [name, variable] : allVariables())
       attempt([&, &variable = variable] {
         const KvResBufPtr value = variable->getter(m_drawing);
         if (variable->hook && !value.isNull()) variable->hook(m_drawing, value, KvSysVarInfo::kOutward);
       });
+  }
+  void settings() {
+    readSettings();
     attempt([&] { m_drawing->updateExt(true); });
     attempt([&] { m_drawing->setTILEMODE(!m_drawing->getTILEMODE()); });
     attempt([&] { m_drawing->cannoscale(); });
+  }
+
+  // What the drawing lists, and the objects that every drawing has.
+  void readLists() {
+    for (KvDbObjectId (KvDbDatabase::*get)() const : {
+#define KV_SYMBOL_TABLE(Class, getter, id) &KvDbDatabase::getter,
+#include "SymbolTables.def"
+         })
+      attempt([&] {
+        const KvDbSymbolTablePtr table = (m_drawing->*get)().safeOpenObject();
+        for (const KvDbSymbolTableRecordPtr record : table->records()) EXPECT_TRUE(table->has(record->getName()));
+      });
+    for (KvDbObjectId (KvDbDatabase::*get)(bool) const : {
+#define KV_STANDARD_DICTIONARY(Name, ...) &KvDbDatabase::get##Name##DictionaryId,
+#include "StandardDictionaries.def"
+             &KvDbDatabase::getScaleListDictionaryId, &KvDbDatabase::getLayerDefpointsId})
+      attempt([&] { (void)(m_drawing->*get)(false); });
+    for (KvDbObjectId (KvDbDatabase::*get)() const :
+         {&KvDbDatabase::byLayerMaterialId, &KvDbDatabase::byBlockMaterialId, &KvDbDatabase::globalMaterialId,
+          &KvDbDatabase::tablestyle, &KvDbDatabase::mleaderstyle, &KvDbDatabase::getPointCloudDictionaryId,
+          &KvDbDatabase::getSectionManager, &KvDbDatabase::currentLayoutId, &KvDbDatabase::activeViewportId})
+      attempt([&] { (void)(m_drawing->*get)(); });
+    attempt([&] { (void)KvDbSymUtil::MLineStyleStandardId(m_drawing); });
+    attempt([&] { (void)m_drawing->cannoscale(); });
+    attempt([&] { (void)kvdbGetSummaryInfo(m_drawing); });
+    attempt([&] { (void)m_drawing->findActiveLayout(true); });
+    attempt([&] {
+      unsigned long size;
+      (void)m_drawing->thumbnailBitmap(size);
+    });
+    attempt([&] {
+      KvDbXrefGraph graph;
+      KvDbXrefGraph::getFrom(m_drawing, graph);
+    });
   }
 
   void tables() {
