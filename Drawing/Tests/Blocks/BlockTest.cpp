@@ -592,16 +592,17 @@ TEST_F(Blocks, theFirstAndTheLastLivingEntityAreFoundAfterAnyChange) {
   };
   Ids ids = fill(model, 6);
   for (int step = 0; step < 300; ++step) {
-    const KvDbObjectId id = ids[random() % ids.size()];
+    const KvDbObjectPtr entity = ids[random() % ids.size()].openObject(KvDb::kForWrite, true);
+    if (entity.isNull()) continue; // undo has removed it
     database->startUndoRecord();
     switch (random() % 8) {
     case 0: ids.push_back(append(model)); break;
-    case 1: (void)id.safeOpenObject(KvDb::kForWrite, true)->erase(false); break;
+    case 1: (void)entity->erase(false); break;
     case 2:
       database->undo();
       database->undo();
       break;
-    default: (void)id.safeOpenObject(KvDb::kForWrite, true)->erase();
+    default: (void)entity->erase();
     }
     ASSERT_TRUE(isFound()) << "step " << step;
   }

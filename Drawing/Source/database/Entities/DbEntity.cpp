@@ -121,12 +121,16 @@ void KvDbEntity::setPropertiesFrom(const KvDbEntity* source, bool doSubents) {
   const KvDbDatabase *own = database(), *theirs = from->database();
   const bool isForeign = own && theirs && own != theirs;
   if (isForeign && theirs->xrefBlockId().originalDatabase() != own) throw KvError(eDifferentDatabase);
+  constexpr KvDbObjectId Impl::*kIds[] = {&Impl::m_layerId, &Impl::m_linetypeId, &Impl::m_plotStyleId,
+                                          &Impl::m_materialId};
+  if (isForeign) // the source is in a loaded xref
+    for (const auto id : kIds)
+      if (!(from->*id).isNull() && kvdbIdWithin(own, from->*id).isNull()) throw KvError(eDifferentDatabase);
   const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
   impl->setPropertiesFrom(from);
-  if (isForeign) { // the source is in a loaded xref
-    for (KvDbObjectId* id : {&impl->m_layerId, &impl->m_linetypeId, &impl->m_plotStyleId, &impl->m_materialId})
-      *id = kvdbIdWithin(own, *id);
+  if (isForeign) {
+    for (const auto id : kIds) impl->*id = kvdbIdWithin(own, impl->*id);
     if (!from->colorId().isNull()) impl->linkColorToBook(from->color().getDictionaryKey());
   }
   impl->applyToSubents(doSubents, [=](KvDbEntity* subent) { subent->setPropertiesFrom(source, false); });
