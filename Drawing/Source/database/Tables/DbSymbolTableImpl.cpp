@@ -82,6 +82,17 @@ long KvDbSymbolTableImpl::findRecord(const KvString& name, bool getErasedRecord)
   return entry ? static_cast<long>(entry->id) : -1;
 }
 
+KvDbObjectIdArray KvDbSymbolTableImpl::idsBeginningWith(const KvString& prefix) const {
+  sort();
+  KvDbObjectIdArray ids;
+  constexpr KvUInt32 kBeforeAll = ~0u; // the next position is 0
+  for (const auto* entry = m_names.next(prefix, kBeforeAll); entry; entry = m_names.next(entry->key, entry->id)) {
+    if (entry->key.left(prefix.getLength()).iCompare(prefix) != 0) break;
+    if (!m_items[entry->id].isErased()) ids.append(m_items[entry->id]);
+  }
+  return ids;
+}
+
 KvUInt32 KvDbSymbolTableImpl::firstLivePosition(const KvString& name) const {
   const auto known = m_firstLivePosition.find(name);
   return known == m_firstLivePosition.end() ? 0 : known->second;

@@ -38,6 +38,7 @@ public:
 
   // --- names. If several records have a name, one that is not erased is found first.
   KvDbObjectId getIdByName(const KvString& name, bool getErasedRecord) const;
+  KvDbObjectIdArray idsBeginningWith(const KvString& prefix) const; // not erased, sorted by name
   // Returns the record because of which another one cannot change its name, or null.
   KvDbObjectId rivalOf(const KvDbObjectId& record, const KvString& oldName, const KvString& newName) const;
   // Changes the name of the record, also in the index. Returns eKeyNotFound if the index does not contain the record

@@ -163,10 +163,10 @@ private:
   // now.
   void updateCopiedBlocks() {
     const KvDbSymbolTablePtr blocks = m_pReference->getBlockTableId().safeOpenObject();
-    for (const KvDbObjectId& id : kvdbDependentRecords(m_pHost->getBlockTableId(), m_block)) {
+    for (const KvDbObjectId& id : kvdbCopiedXrefBlocks(KvDbBlockTableRecordPtr(m_block.safeOpenObject()))) {
       const KvString name = KvDbSymUtil::getSymbolName(id);
-      const KvDbObjectId own = isStarName(name) ? KvDbObjectId() : blocks->getAt(name.mid(name.find(L'|') + 1));
-      if (!own.isNull()) kvdbWblockCloneDependency(own, m_idMap);
+      if (const KvDbObjectId own = blocks->getAt(name.mid(name.find(L'|') + 1)); !own.isNull())
+        kvdbWblockCloneDependency(own, m_idMap);
     }
   }
 

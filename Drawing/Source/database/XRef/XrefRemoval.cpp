@@ -8,6 +8,7 @@
 #include "DbSymbolTable.h"
 #include "Filers/IdFiler.h"
 #include "LayerStates/XrefLayerStates.h"
+#include "Tables/DbSymbolTableImpl.h"
 #include "Undo/DatabaseRecords.h"
 #include "XRefMan.h"
 #include "XrefSubCommand.h"
@@ -45,6 +46,17 @@ KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjec
   KvDbObjectIdArray ids;
   for (const KvDbObjectId& table : kvdbDependentTables(host)) ids.append(kvdbDependentRecords(table, block));
   return ids;
+}
+
+KvDbObjectIdArray kvdbCopiedXrefBlocks(const KvDbBlockTableRecord* block) {
+  KvDbObjectIdArray copies;
+  const KvDbSymbolTablePtr table = block->database()->getBlockTableId().safeOpenObject();
+  for (const KvDbObjectId& id : implOf<KvDbSymbolTableImpl>(table)->idsBeginningWith(block->getName() + L"|")) {
+    if (id.originalDatabase() != block->database()) continue;
+    const KvDbSymbolTableRecordPtr copy = KvDbSymbolTableRecord::cast(id.openObject());
+    if (!copy.isNull() && KvDbSymbolTableRecordImpl::xRefBlockId(copy) == block->objectId()) copies.append(id);
+  }
+  return copies;
 }
 
 void kvdbRenameDependentRecords(const KvDbObjectId& block, const KvString& formerName) {
