@@ -1,6 +1,7 @@
 // Xrefs that contain xrefs, and the records that these share with the host drawing.
 #include "DbDimStyleTable.h"
 #include "TestXrefs.h"
+#include "XRef/XrefSteps.h"
 
 namespace {
 
@@ -128,12 +129,18 @@ TEST_F(NestedRecords, ofArrowheadsFollowTheFiles) {
     const KvDbLinePtr line = KvDbLine::createObject();
     line->setEndPoint({length, 0, 0});
     openAs<KvDbBlockTableRecord>(arrow)->appendKvDbEntity(line);
+    const KvDbBlockReferencePtr part = KvDbBlockReference::createObject();
+    part->setBlockTableRecord(addRecord<KvDbBlockTableRecord>(site->getBlockTableId(), L"*U"));
+    openAs<KvDbBlockTableRecord>(arrow)->appendKvDbEntity(part);
     if (isUsed) add<KvDbDimStyleTableRecord>(site->getDimStyleTableId(), L"Dims")->setDimblk(arrow);
     write("Site", site);
   };
   const auto length = [&] {
     const KvDbLinePtr line = KvDbBlockTableRecordPtr(database->dimblk().safeOpenObject())->newIterator()->entity();
     return line->endPoint().x;
+  };
+  const auto numBlocks = [&] {
+    return kvdbDependentRecords(database->getBlockTableId(), block("Site")->objectId()).size();
   };
   writeSite(1, true);
   attachAndLoad("Site");
@@ -142,6 +149,7 @@ TEST_F(NestedRecords, ofArrowheadsFollowTheFiles) {
     writeSite(isUsed ? 2 : 3, isUsed);
     expectStepsUndone({[&] { reload("Site"); }});
     EXPECT_EQ(length(), isUsed ? 2 : 3);
+    EXPECT_EQ(numBlocks(), 2u);
   }
   write("Site", newSite());
   reload("Site");

@@ -165,6 +165,7 @@ private:
     const KvDbSymbolTablePtr blocks = m_pReference->getBlockTableId().safeOpenObject();
     for (const KvDbObjectId& id : kvdbCopiedXrefBlocks(KvDbBlockTableRecordPtr(m_block.safeOpenObject()))) {
       const KvString name = KvDbSymUtil::getSymbolName(id);
+      if (isStarName(name)) continue; // copied with the others
       if (const KvDbObjectId own = blocks->getAt(name.mid(name.find(L'|') + 1)); !own.isNull())
         kvdbWblockCloneDependency(own, m_idMap);
     }
@@ -222,6 +223,7 @@ void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*tra
   KvDbDrawingXrefs& reference = KvDbDrawingXrefs::of(idMap.origDb());
   kvdbWriteXrefLinkUndo(idMap.destDb(), idMap.origDb(), kUndoXrefSymbolsForwarded);
   reference.setLink({block->objectId(), nullptr, {}, reference.link().bound});
+  KvDbObjectIdArray former = kvdbCopiedXrefBlocks(block);
   processNestedXrefs(idMap, block); // first, since copies may refer to records of nested xrefs
   XrefMerge merge(idMap);
   kvdbCloneInOrder(idMap, [&] { merge.clone(); });
@@ -230,6 +232,8 @@ void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*tra
   merge.moveUnclonedToHostDrawing();
   merge.forgetLoadedFonts();
   merge.finish();
+  for (const KvDbObjectId& id : kvdbCopiedXrefBlocks(block)) former.remove(id);
+  kvdbEraseReplaced(former); // anonymous blocks, which always get new copies
 }
 
 // --- restoring the original names, and merging again

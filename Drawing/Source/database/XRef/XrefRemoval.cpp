@@ -48,17 +48,6 @@ KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjec
   return ids;
 }
 
-KvDbObjectIdArray kvdbCopiedXrefBlocks(const KvDbBlockTableRecord* block) {
-  KvDbObjectIdArray copies;
-  const KvDbSymbolTablePtr table = block->database()->getBlockTableId().safeOpenObject();
-  for (const KvDbObjectId& id : implOf<KvDbSymbolTableImpl>(table)->idsBeginningWith(block->getName() + L"|")) {
-    if (id.originalDatabase() != block->database()) continue;
-    const KvDbSymbolTableRecordPtr copy = KvDbSymbolTableRecord::cast(id.openObject());
-    if (!copy.isNull() && KvDbSymbolTableRecordImpl::xRefBlockId(copy) == block->objectId()) copies.append(id);
-  }
-  return copies;
-}
-
 void kvdbRenameDependentRecords(const KvDbObjectId& block, const KvString& formerName) {
   const KvString former = formerName + L"|", present = KvDbSymUtil::getSymbolName(block) + L"|";
   kvdbStoreNamedArrowsById(block.database(), block);
@@ -143,6 +132,23 @@ private:
 };
 
 } // namespace
+
+KvDbObjectIdArray kvdbCopiedXrefBlocks(const KvDbBlockTableRecord* block) {
+  const KvDbSymbolTablePtr table = block->database()->getBlockTableId().safeOpenObject();
+  const auto isCopy = [&](const KvDbObjectId& id) {
+    if (id.originalDatabase() != block->database()) return false;
+    const KvDbBlockTableRecordPtr copy = KvDbBlockTableRecord::cast(id.openObject());
+    return !copy.isNull() && KvDbSymbolTableRecordImpl::xRefBlockId(copy) == block->objectId();
+  };
+  KvDbObjectIdArray named, all;
+  for (const KvDbObjectId& id : implOf<KvDbSymbolTableImpl>(table)->idsBeginningWith(block->getName() + L"|"))
+    if (isCopy(id)) named.append(id);
+  if (named.isEmpty()) return named;
+  const DependentNeeds needs(block->database(), named);
+  for (const KvDbObjectId& id : needs.objects())
+    if (isCopy(id)) all.append(id);
+  return all;
+}
 
 KvDbObjectIdArray kvdbRecordsUnneededByXrefs(const KvDbDatabase* host, const KvDbObjectIdArray& records) {
   if (records.isEmpty()) return records;

@@ -75,8 +75,8 @@ KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database);
 // The records of the host drawing itself that depend on the block and are not erased, from one table or from all.
 KvDbObjectIdArray kvdbDependentRecords(const KvDbObjectId& table, const KvDbObjectId& block);
 KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjectId& block);
-// The blocks of the host drawing itself that loading this xref has copied, such as "Site|Arrow". Finds them by name,
-// since a drawing can have many blocks.
+// The blocks of the host drawing itself that loading this xref has copied, such as "Site|Arrow", and the anonymous ones
+// that these contain. Finds them by name, since a drawing can have many blocks.
 KvDbObjectIdArray kvdbCopiedXrefBlocks(const KvDbBlockTableRecord* block);
 // Called after the block has been renamed. "Site|Walls" becomes "Plot|Walls", so that the next load finds the layer
 // with the properties that the host drawing has given it. Also renames the layer states of the xref.
