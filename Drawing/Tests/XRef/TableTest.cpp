@@ -418,12 +418,35 @@ TEST_F(UsedRecords, areNotPurged) {
 }
 
 TEST_F(UsedRecords, areReplacedWhereverTheyWereWhenTheXrefGoes) {
-  expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk); }});
-  for (size_t i = 0; i < places.size(); ++i)
-    if (!places[i].lost || places[i].name.starts_with("dash")) {
+  const std::function<void()> ways[] = {[&] { EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk); },
+                                        [&] {
+                                          KvDbObjectIdArray inserts;
+                                          block("Site")->getBlockReferenceIds(inserts);
+                                          for (const KvDbObjectId& id : inserts) (void)openAs<KvDbEntity>(id)->erase();
+                                          EXPECT_EQ(block("Site")->erase(), eOk);
+                                        },
+                                        [&] { database->insert(L"Site", services.createDatabase()); }};
+  const auto expectReplaced = [&] {
+    for (size_t i = 0; i < places.size(); ++i) {
+      if (places[i].lost && places[i].name != "dash") continue;
       const KvDbObjectId id = places[i].get(userOf(database, KvString(), i));
       EXPECT_TRUE(id.isNull() || !id.isErased()) << places[i].name;
     }
+    expectSound(database);
+  };
+  database->writeFile(pathOf("plan"));
+  const KvDbDatabasePtr whole = database;
+  for (const auto& way : ways) {
+    SCOPED_TRACE(&way - ways);
+    database = whole;
+    expectStepsUndone({way});
+    expectReplaced();
+    database->undo();
+    EXPECT_EQ(changed(database, L"Site|"), "");
+    database = services.readFile(pathOf("plan"), false, true);
+    way();
+    expectReplaced();
+  }
 }
 
 TEST_F(UsedRecords, takeTheDefinitionFromTheFile) {
