@@ -4,6 +4,7 @@
 #include "DbViewport.h"
 #include "DbXrecord.h"
 #include "ResBuf.h"
+#include "Tables/DbSymbolTableImpl.h"
 #include "TestXrefs.h"
 
 namespace {
@@ -125,9 +126,14 @@ TEST_F(RecordsOfXrefs, keepWhatTheHostHasAttached) {
     ASSERT_FALSE(entry.isNull());
     EXPECT_EQ(entry->rbChain()->getInt16(), 7);
   };
+  const auto numPositions = [&] {
+    return implOf<KvDbSymbolTableImpl>(openAs<KvDbSymbolTable>(database->getBlockTableId()))->items().size();
+  };
+  const size_t before = numPositions();
   for (int round = 0; round < 2; ++round) {
     database->startUndoRecord();
     reload("Site");
+    EXPECT_EQ(numPositions(), before);
     expectAttached();
     expectSound(database);
   }

@@ -246,6 +246,7 @@ void forgetXrefBlocks(const KvDbDatabase* host, const KvDbDatabase* reference) {
   for (size_t i = 0; i < impl->items().size(); ++i)
     if (impl->items()[i].originalDatabase() == reference)
       writing<KvDbSymbolTableImpl>(table)->replaceItem(i, KvDbObjectId());
+  impl->dropRemovedEnd(); // else the table would grow with each load
 }
 
 // Block references in the loaded drawing to its own xrefs are listed in the blocks of the host drawing. Removes these
