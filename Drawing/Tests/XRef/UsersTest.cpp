@@ -168,6 +168,24 @@ TEST_F(XrefUsers, takeAllPropertiesOfAnEntityInTheXref) {
   }
 }
 
+TEST_F(XrefUsers, copiesOfEntitiesInTheXrefKeepWhatTheirDataReferTo) {
+  const KvDbDatabasePtr site = newSite();
+  const KvDbEntityPtr line =
+      openAs<KvDbEntity>(openAs<KvDbBlockTableRecord>(site->getModelSpaceId())->newIterator()->objectId());
+  site->newRegApp(L"HOST");
+  const KvResBufPtr data = KvResBuf::newRb(1001, KvString(L"HOST"));
+  data->last()->setNext(KvResBuf::newRb(1005, line->layerId()));
+  data->last()->setNext(KvResBuf::newRb(1005, line->objectId())); // the host drawing cannot refer to it
+  line->setXData(data);
+  write("Site", site);
+  reload("Site");
+  const KvDbEntityPtr copy = block("Site")->newIterator()->entity()->clone();
+  openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(copy);
+  const KvResBufPtr kept = copy->xData(L"HOST");
+  EXPECT_EQ(kept->next()->getObjectId(database), layer(L"Site|Walls")->objectId());
+  EXPECT_TRUE(kept->last()->getHandle().isNull());
+}
+
 TEST_F(XrefUsers, inTheXrefFindTheirArrowsByName) {
   const KvDbDatabasePtr site = newSite();
   addRecord<KvDbBlockTableRecord>(site->getBlockTableId(), L"Arrow");

@@ -3,6 +3,7 @@
 #include "Tables/DbDrawingTables.h"
 #include "DbDatabase.h"
 #include "Objects/DbObjectImpl.h"
+#include "Objects/JoiningDrawings.h"
 #include "DbHostAppServices.h"
 #include "DbIdMapping.h"
 #include "Objects/DbObjectImpl.h"
@@ -177,6 +178,15 @@ static void findNamedLayers(KvDbXData& data, KvDbDatabase* database) {
   }
 }
 
+// The data of a copied entity of a loaded xref contain the handles of its drawing. What the host drawing cannot refer
+// to becomes null.
+static void takeHandlesFrom(KvDbDatabase* xref, const KvDbDatabase* host, KvDbXData& data) {
+  data.replaceHandles([&](const KvDbHandle& handle) {
+    const KvDbObjectId id = kvdbIdWithin(host, xref->getKvDbObjectId(handle));
+    return id.originalDatabase() == host ? id.getHandle() : KvDbHandle();
+  });
+}
+
 void KvDbObjectImpl::nameXDataAppsFor(KvDbDatabase* database) {
   if (!m_pXData || (database && database->getRegAppTableId().isNull())) return;
   KvDbXData::Item item;
@@ -185,6 +195,8 @@ void KvDbObjectImpl::nameXDataAppsFor(KvDbDatabase* database) {
     return; // it was read from a file, whose application records may not have been loaded yet
   for (KvUInt32 pos = m_pXData->firstItemPos(); database && m_pXData->nextItem(pos, item);)
     KvDbDrawingTables::of(database).addRegApp(item.getAppName());
+  if (KvDbDatabase* former = this->database(); database && former && former != database)
+    takeHandlesFrom(former, database, *m_pXData);
   if (database) findNamedLayers(*m_pXData, database);
   m_pXData->storeAppsByIdOrName(database);
 }

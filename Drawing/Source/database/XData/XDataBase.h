@@ -54,6 +54,23 @@ public:
   // Changes the application of the item. Only valid if applications are stored by their ids.
   void setAppId(KvUInt32 pos, const KvDbObjectId& id);
 
+  // Replaces each handle by the result of `successor(handle)`. Returns whether anything has changed.
+  template<class Successor> bool replaceHandles(Successor successor) {
+    bool hasChanged = false;
+    Item item;
+    for (KvUInt32 pos = firstItemPos(); nextItem(pos, item);) {
+      KvXDataIteratorImpl it = rawEntries(item);
+      for (KvXDataIteratorImpl::Entry entry; it.look(entry); it.next(entry)) {
+        if (entry.type < KvDxfCode::LayerName || entry.type > KvDxfCode::HardOwnershipId) continue;
+        const KvDbHandle former = it.getHandle(), next = successor(former);
+        if (next == former) continue;
+        it.setHandle(entry.restype, next);
+        hasChanged = true;
+      }
+    }
+    return hasChanged;
+  }
+
   // --- text format
   bool isEmpty() const { return m_bytes.isEmpty(); }
   bool getAppAsIdFlag() const { return m_appsAsIds; }

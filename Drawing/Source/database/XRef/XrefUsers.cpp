@@ -236,20 +236,16 @@ private:
 
   void repointXData(KvDbObject* object) const {
     KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-    if (impl->xDataBytes()) object->assertWriteEnabled(true, true);
-    KvDbXData::Item item;
-    for (KvUInt32 pos = 0; impl->xDataBytes() && impl->xDataBytes()->nextItem(pos, item);) {
-      KvXDataIteratorImpl entries = impl->xDataBytes()->rawEntries(item);
-      for (KvXDataIteratorImpl::Entry entry; entries.look(entry); entries.next(entry)) {
-        if (entry.type < KvDxfCode::LayerName || entry.type > KvDxfCode::HardOwnershipId) continue;
-        const KvDbObjectId id = m_departure.host->getKvDbObjectId(entries.getHandle());
-        const KvDbObjectId mapped = m_departure.leaves(id) ? m_departure.mappedTo(id) : KvDbObjectId();
-        if (mapped.isNull()) continue;
-        entries.setHandle(entry.restype, mapped.getHandle());
-        impl->setModifiedXData(true);
-        impl->setModified(true);
-      }
-    }
+    if (!impl->xDataBytes()) return;
+    object->assertWriteEnabled(true, true);
+    const bool hasChanged = impl->xDataBytes() && impl->xDataBytes()->replaceHandles([this](const KvDbHandle& handle) {
+      const KvDbObjectId id = m_departure.host->getKvDbObjectId(handle);
+      const KvDbObjectId mapped = m_departure.leaves(id) ? m_departure.mappedTo(id) : KvDbObjectId();
+      return mapped.isNull() ? handle : mapped.getHandle();
+    });
+    if (!hasChanged) return;
+    impl->setModifiedXData(true);
+    impl->setModified(true);
   }
 
   const RemovedXrefObjects& m_departure;
