@@ -8,6 +8,7 @@
 #include "DbXlateFilerImpl.h"
 #include "Entities/DbEntityImpl.h"
 #include "ResBuf.h"
+#include "XData/XDataBase.h"
 #include <algorithm>
 #include <deque>
 #include <iterator>
@@ -176,30 +177,36 @@ bool isOfDefinition(const KvString& key) {
          (key.getLength() > 2 && key.left(2) == L"Ac" && key[2] >= L'A' && key[2] <= L'Z');
 }
 
-// Loading an xref replaces the definition of a record. What the host drawing has attached to the record stays.
-void keepAttachments(KvDbObject* former, const KvDbObjectId& id) {
-  const KvDbObjectPtr present = id.safeOpenObject(KvDb::kForWrite);
-  bool isKept = false;
-  const KvResBufPtr kept = KvResBuf::newRb();
-  KvResBufPtr last = kept;
-  for (KvResBufPtr item = former->xData(); !item.isNull(); item = item->next()) {
-    if (item->restype() == 1001) isKept = !isOfDefinition(item->getString()) && !present->hasXData(item->getString());
-    if (isKept) last = last->setNext(KvResBufPtr(item->clone()));
+void keepXData(KvDbObject* former, KvDbObject* present) {
+  KvDbXData* data = KvDbSystemInternals::getImpl(former)->xDataBytes();
+  KvDbXData::Item item;
+  for (KvUInt32 pos = 0; data && data->nextItem(pos, item);) {
+    const KvString app = item.getAppName();
+    if (isOfDefinition(app) || present->hasXData(app)) continue;
+    present->assertWriteEnabled(true, true);
+    try {
+      KvDbSystemInternals::getImpl(present)->setXData(former->xData(app), false, 0xFFFF, false, false);
+    } catch (const KvError& error) {
+      if (error.code() != eBadTypedData) throw; // damaged data are not kept
+    }
   }
-  if (!kept->next().isNull()) present->setXData(kept->next());
+}
 
-  const KvDbDictionaryPtr entries = former->extensionDictionary().openObject(KvDb::kForWrite);
-  if (entries.isNull()) return;
-  std::vector<std::pair<KvString, KvDbObjectId>> attached;
+void keepDictionaryEntries(const KvDbObject* former, KvDbObject* present) {
+  const KvDbDictionaryPtr entries = KvDbDictionary::cast(former->extensionDictionary().openObject(KvDb::kForWrite));
+  if (entries.isNull() || entries->ownerId() != former->objectId()) return;
+  std::vector<std::pair<KvString, KvDbObjectPtr>> attached;
   for (const KvDbDictionaryIterator& entry : *entries)
-    if (!isOfDefinition(entry.name())) attached.emplace_back(entry.name(), entry.objectId());
+    if (const KvDbObjectPtr object = entry.objectId().openObject(KvDb::kForWrite);
+        !object.isNull() && !isOfDefinition(entry.name()))
+      attached.emplace_back(entry.name(), object);
   if (attached.empty()) return;
   present->createExtensionDictionary();
   const KvDbDictionaryPtr dictionary = present->extensionDictionary().safeOpenObject(KvDb::kForWrite);
-  for (const auto& [key, entry] : attached) {
+  for (const auto& [key, object] : attached) {
     if (dictionary->has(key)) continue;
-    entries->remove(entry);
-    dictionary->setAt(key, entry.safeOpenObject(KvDb::kForWrite));
+    entries->remove(object->objectId());
+    dictionary->setAt(key, object);
   }
 }
 
@@ -233,7 +240,11 @@ void kvdbTranslateClonedIds(KvDbIdMapping& idMap) {
   sheets.replaceOverallViewports();
   const bool isXrefLoad = idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull();
   for (const KvDbReplaced& each : replaced) {
-    if (isXrefLoad) keepAttachments(each.former, each.id);
+    if (isXrefLoad) { // this replaces the definitions of records, but not what the host drawing has attached to them
+      const KvDbObjectPtr present = each.id.safeOpenObject(KvDb::kForWrite);
+      keepXData(each.former, present);
+      keepDictionaryEntries(each.former, present);
+    }
     retire(each);
   }
 }

@@ -52,6 +52,14 @@ const KvTypeFactory& factoryOf(int restype) {
   return kRaw;
 }
 
+// Whether it is a block of a loaded xref. The host drawing lists it, but there its handle is that of another object.
+bool isOnlyListed(const KvDbObjectId& id) {
+  const KvDbDatabase* drawing = id.originalDatabase();
+  const KvDbObjectId owner = drawing ? id->ownerId() : KvDbObjectId();
+  return !owner.isNull() && owner.originalDatabase() != drawing &&
+         owner.originalDatabase() == drawing->xrefBlockId().originalDatabase();
+}
+
 template<class Setter, class T> KvResBufPtr filled(int restype, Setter setter, const T& value) {
   KvResBufPtr buffer = KvResBuf::newRb(restype);
   (buffer.get()->*setter)(value);
@@ -276,9 +284,7 @@ void KvResBuf::setObjectId(const KvDbObjectId& v) {
     value<KvDbObjectId>() = v;
     return;
   }
-  // A block of a loaded xref is listed in the host drawing, where its handle is that of another object.
-  if (!v.isNull() && !v->ownerId().isNull() && v->ownerId().originalDatabase() != v.originalDatabase())
-    throw KvError(eDifferentDatabase);
+  if (isOnlyListed(v)) throw KvError(eDifferentDatabase);
   setHandle(v.getHandle());
 }
 
