@@ -275,6 +275,7 @@ const RefusedValue kRefusedValues[] = {
     refused<KvDbSymbolTable>(
         "an xrecord as a table", [](auto& table) { table.handOverTo(KvDbXrecord::createObject()); },
         &KvDbDatabase::getLayerTableId),
+    refused<KvDbLine>("an xrecord as a line", [](auto& line) { line.handOverTo(KvDbXrecord::createObject()); }),
     refused<KvDbXrecord>("an xrecord and layer 0 exchanged",
                          [](auto& any) { any.swapIdWith(any.database()->getLayerZeroId()); }),
     refused<KvDbDictionary>(

@@ -89,7 +89,9 @@ bool kvdbHasFixedName(const KvDbObject* record) {
 }
 
 void kvdbCheckSuccessor(const KvDbObject* object, const KvDbObject* successor) {
-  if (kvdbIsNeeded(object) && !successor->isKindOf(object->isA())) throw KvError(eWrongClass);
+  const bool isSameKind =
+      KvDbSystemInternals::getImpl(object)->isEntity() == KvDbSystemInternals::getImpl(successor)->isEntity();
+  if (!isSameKind || (kvdbIsNeeded(object) && !successor->isKindOf(object->isA()))) throw KvError(eWrongClass);
   if (!object->isKindOf(KvDbSymbolTableRecord::desc()) || KvDbSystemInternals::getImpl(successor)->getProxyStuff())
     return; // a proxy stands for an object of any class
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(object->ownerId().openObject());
