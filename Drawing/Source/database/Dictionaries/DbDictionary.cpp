@@ -56,6 +56,8 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
   if (!object->isDBRO() && !database()) throw KvError(eNotInDatabase);
   const KvDbDatabasePtr kept(database() ? database() : object->database());
   if (object->database() && object->database() != kept.get()) throw KvError(eDifferentDatabase);
+  if (object->isDBRO() && !kvdbKeepsReferences(this) && kvdbMayBeOwnerOf(object->objectId(), objectId()))
+    throw KvError(eInvalidOwner);
   const KvDbObjectId ownId = objectId();
   Impl::announceChange(this); // reactors may refuse the change before the object is added
   // A reactor may have added the dictionary to a database, or removed it.
