@@ -142,7 +142,7 @@ public:
   // reactors; the current layout is then unchanged.
   virtual void setCurrentLayout(const KvDbObjectId& layout);
   virtual void setCurrentLayout(const KvString& name);
-  KvDbObjectId activeViewportId() const;          // of the current layout; null if there is none
+  KvDbObjectId activeViewportId() const;          // of the current layout; null if a sheet has none
   virtual KvDbObjectId paperSpaceVportId() const; // the overall viewport of the current paper space, or null
   // the block for new entities; model space if a viewport of a layout is active
   virtual KvDbObjectId currentSpaceId() const;

@@ -90,9 +90,9 @@ public:
   // overrule that refused. Returns eOk if there is nothing to do.
   KvResult erase(bool erasing = true);
   // Puts newObject in the place of this one: it gets the id, the owner and the reactors. Throws eBadPairing unless this
-  // object is in a drawing and newObject is not.
+  // object is in a drawing and newObject is not, and eWrongClass if newObject does not belong there.
   void handOverTo(KvDbObject* newObject, bool keepXData = true, bool keepExtDict = true);
-  // Throws eNoDatabase if one of the objects is not in a drawing, and eDifferentDatabase if they are in different ones.
+  // Throws eNoDatabase, eDifferentDatabase, or eWrongClass if one object does not belong in the place of the other.
   void swapIdWith(const KvDbObjectId& otherId, bool swapXData = false, bool swapExtDict = false);
 
   // --- copying. clone() returns a new object for the same drawing, without an id. The other two copy fields and
