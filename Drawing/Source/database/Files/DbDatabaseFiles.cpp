@@ -101,8 +101,10 @@ void KvDbOwnFiles::note(const KvString& fileName, const std::optional<KvDbSaveMa
 }
 
 bool KvDbOwnFiles::has(const KvString& fileName, const std::optional<KvDbSaveMark>& mark) const {
-  return std::ranges::any_of(m_marks, [&, path = kvRealPath(fileName)](const auto& each) {
-    return (each.first == path || each.first.empty()) && each.second == mark;
+  const std::string path = kvRealPath(fileName);
+  const bool isNew = !m_marks.contains(path);
+  return std::ranges::any_of(m_marks, [&](const auto& each) {
+    return each.second == mark && (isNew || each.first == path || each.first.empty());
   });
 }
 

@@ -37,7 +37,8 @@ class KvDbOwnFiles {
 public:
   // The name is empty for a stream of the application, which may be any file.
   void note(const KvString& fileName, const std::optional<KvDbSaveMark>& mark);
-  // Returns true if this mark is the last one that was noted for the path.
+  // Returns true if this mark is the last one that was noted for the path. A path for which none was noted may contain
+  // a copy of any of the files.
   bool has(const KvString& fileName, const std::optional<KvDbSaveMark>& mark) const;
 
 private:

@@ -221,6 +221,12 @@ TEST_F(DwgOnDisk, saveDoesNotReplaceWhatSomebodyElseHasSaved) {
     EXPECT_THROW(second->save(plan), KvError);
     first->writeFile(plan);
     EXPECT_NO_THROW(first->save(plan));
+    for (const char* from : {"older.dwg", "plan.dwg"}) { // others, and its own
+      copyFile(from, "copy.dwg");
+      first->setFilename(pathOf("copy.dwg"));
+      EXPECT_EQ(failureOf([&] { first->save(pathOf("copy.dwg")); }).empty(), from == std::string("plan.dwg"));
+    }
+    std::filesystem::remove(folderPath / "copy.dwg");
   }
 }
 
