@@ -358,6 +358,18 @@ protected:
       for (KvDbDatabase* read : {dwg.get(), dxf.get()}) expectSound(read);
     }
     services.setSAVEROUNDTRIP(1);
+    for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC21}) { // DXF only
+      SCOPED_TRACE(testing::Message() << "version " << version);
+      const KvDbDatabasePtr read = throughFile(drawing, {KvDb::kDxf, version});
+      expectSound(read);
+      EXPECT_EQ(numInModel(read), numInModel(drawing));
+    }
+  }
+  static int numInModel(KvDbDatabase* drawing) {
+    const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject();
+    int count = 0;
+    for (const KvDbEntityPtr entity : model->entities()) count += !entity.isNull();
+    return count;
   }
   static void expectSound(KvDbDatabase* drawing) {
     KvDbAuditInfo info;
