@@ -178,6 +178,10 @@ TEST_F(TableTest, isSearchedByManyThreads) {
 TEST_F(TestDrawing, theApplicationOfTheTypefacesKeepsItsName) {
   const auto acad = openAs<KvDbSymbolTableRecord>(database->getRegAppAcadId());
   EXPECT_EQ(errorCodeOf([&] { acad->setName(L"Mine"); }), eInvalidInput);
+  const KvDbRegAppTableRecordPtr mine = KvDbRegAppTableRecord::createObject();
+  mine->setName(L"Mine");
+  acad->copyFrom(mine);
+  EXPECT_EQ(errorCodeOf([&] { acad->handOverTo(mine); }), eInvalidInput);
   EXPECT_EQ(acad->getName(), L"ACAD");
 }
 

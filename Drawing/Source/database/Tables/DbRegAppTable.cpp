@@ -2,6 +2,7 @@
 
 #include "DbDatabase.h"
 #include "Database/DbDatabaseState.h"
+#include "DbDrawingTables.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbNames.h"
@@ -37,8 +38,7 @@ public:
   }
   // The typefaces of all text styles, for example, are its extended data.
   void checkNewName(const KvString& name) const override {
-    if (isDBRO() && !isUndoing() && getName().iCompare(regAppAcadName) == 0 &&
-        objectId() == database()->getRegAppAcadId() && name.iCompare(regAppAcadName) != 0)
+    if (isDBRO() && !isUndoing() && kvdbHasFixedName(getObject()) && name.iCompare(regAppAcadName) != 0)
       throw KvError(eInvalidInput);
     KvDbSymbolTableRecordImpl::checkNewName(name);
   }

@@ -83,6 +83,7 @@ bool kvdbHasFixedName(const KvDbObject* record) {
   if (!drawing || record->ownerId().isNull()) return false;
   const KvDbObjectId id = record->objectId();
   if (record->ownerId() == drawing->getLayerTableId()) return id == drawing->getLayerZeroId();
+  if (record->ownerId() == drawing->getRegAppTableId()) return id == drawing->getRegAppAcadId();
   return record->ownerId() == drawing->getLinetypeTableId() &&
          (id == drawing->getLinetypeContinuousId() || id == drawing->getLinetypeByLayerId() ||
           id == drawing->getLinetypeByBlockId());
