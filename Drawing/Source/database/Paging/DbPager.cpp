@@ -2,6 +2,7 @@
 
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Database/DbDatabaseState.h"
+#include "Database/DbMutexPool.h"
 #include "DbCopyFiler.h"
 #include "DbHostAppServices.h"
 #include "DbRoot/KvHandleTree.h"
@@ -78,7 +79,7 @@ KvDbPager::~KvDbPager() {
 KvDbPager::Node* KvDbPager::nodeOf(KvDbStub* id) { return static_cast<Node*>(id->getData(kPagingData)); }
 
 void KvDbPager::enqueue(KvDbStub* id, KvUInt32 offset) {
-  const KvMutexAutoLock lock(m_mutex);
+  const KvDbMTMutexAutoLock lock(this, m_pDatabase);
   if (id == m_pRoot) return;
   Node *node = nodeOf(id), *root = nodeOf(m_pRoot);
   if (node) {
@@ -115,7 +116,6 @@ void KvDbPager::dequeue(KvDbStub* id) {
 // Each object is looked at once, also if the application opens and closes it meanwhile, which moves it to the end of
 // the queue.
 void KvDbPager::pageObjects() {
-  const KvMutexAutoLock lock(m_mutex);
   if (m_isPaging) return; // called by the controller
   const KvScopedValue paging(m_isPaging, true);
   m_pNext = nodeOf(m_pRoot)->next;
@@ -188,7 +188,6 @@ bool KvDbPager::pageOut(KvDbObject* object, KvInt64& key) {
 // Objects that cannot leave remain in the queue. Those that the controller or the writing of a page brings back are
 // left for the next call: otherwise two objects could bring each other back for ever.
 void KvDbPager::makeRoom(size_t numKept) {
-  const KvMutexAutoLock lock(m_mutex);
   if (m_isPaging) return; // writing a page may open another object
   const KvScopedValue paging(m_isPaging, true);
   for (size_t left = m_arrived.size(); left > numKept; --left) {
@@ -219,7 +218,7 @@ KvDbDwgFiler& KvDbPager::readPage(KvDbStub* id, KvInt64 key) {
 }
 
 KvDbObjectPtr KvDbPager::pageIn(KvDbStubExt* id, KvInt64 key, const std::function<void(KvDbObject*)>& complete) {
-  const KvMutexAutoLock lock(m_mutex);
+  const KvDbMTMutexAutoLock lock(this, m_pDatabase);
   KvDbDwgFiler& reader = readPage(id, key);
   const auto* cls = static_cast<const KvRxClass*>(reader.rdAddress());
   const auto lastingFlags = static_cast<KvUInt32>(reader.rdInt32());

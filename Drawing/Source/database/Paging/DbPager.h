@@ -8,7 +8,6 @@
 #include "Database/DrawingPart.h"
 #include "DbPageController.h"
 #include "KvBlocks.h"
-#include "KvThreads.h"
 #include <deque>
 #include <functional>
 #include <map>
@@ -91,7 +90,6 @@ private:
   std::deque<KvDbStub*> m_arrived;           // since the passage began
   struct Writer;
   const std::unique_ptr<Writer> m_pWriter; // kept, because creating its stream for each object would take time
-  KvMutex m_mutex;
 };
 
 class KvDbDrawingPages : public KvDrawingPart<KvDbDrawingPages> {
