@@ -71,10 +71,10 @@ public:
   virtual KvResult releaseByName(const KvString& feature, const KvString& fullFileName, bool forceRemove = false) = 0;
   virtual KvUInt32 liveEntryCount() = 0; // searches for all files and returns how many have been found
 
-  // --- iteration over the files that can be found. An empty featureFilter selects all features. With walkXrefTree, the
-  // drawing of each xref is read, and its files that this list does not contain follow that of the xref; their entries
-  // are copied into this list and stay there until dropNestedEntries. nextIndex returns 0 at the end. It throws if a
-  // drawing cannot be read; the iteration can be continued after that.
+  // --- iteration over the files that can be found; each thread has its own. An empty featureFilter selects all
+  // features. With walkXrefTree, the drawing of each xref is read, and its files that this list does not contain follow
+  // that of the xref; their entries are copied into this list and stay there until dropNestedEntries. nextIndex returns
+  // 0 at the end. It throws if a drawing cannot be read; the iteration can be continued after that.
   virtual void startIteration(const KvString& featureFilter = KvString(), bool modifiedOnly = false,
                               bool affectsGraphicsOnly = false, bool walkXrefTree = false) = 0;
   virtual KvUInt32 nextIndex() = 0;

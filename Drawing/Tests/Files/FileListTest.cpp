@@ -51,8 +51,9 @@ protected:
     Names names;
     list->startIteration(feature, modifiedOnly, affectsGraphicsOnly, tree);
     while (const KvUInt32 index = list->nextIndex()) {
-      EXPECT_EQ(list->entryByIndex(index, info, true), eOk);
-      names.push_back((index > 0x10000 ? "+" : "") + info->fileName.toUtf8());
+      KvFileDependencyInfoPtr file;
+      EXPECT_EQ(list->entryByIndex(index, file, true), eOk);
+      names.push_back((index > 0x10000 ? "+" : "") + file->fileName.toUtf8());
     }
     return names;
   }
@@ -216,13 +217,22 @@ TEST_F(NeededFiles, areWalkedThroughDrawingsThatShowEachOther) {
 }
 
 TEST_F(NeededFiles, getOneEntryFromSeveralThreads) {
+  write("a.png", "one");
+  write("b.png", "two");
+  list->addEntry(L"Other", L"a.png");
+  list->addEntry(L"Other", L"b.png");
   const auto add = [&] {
-    for (int i = 0; i < 200; ++i) list->addEntry(L"Acad:Image", i % 2 ? L"a.png" : L"b.png");
+    for (int i = 0; i < 200; ++i) {
+      list->addEntry(L"Acad:Image", i % 2 ? L"a.png" : L"b.png");
+      EXPECT_EQ(walk(L"Other", false, false, false), (Names{"a.png", "b.png"}));
+      list->endIteration();
+    }
   };
   std::thread other(add);
   add();
   other.join();
-  EXPECT_EQ(countsOf(database), (Counts{{"Acad:Image a.png", 200}, {"Acad:Image b.png", 200}}));
+  EXPECT_EQ(countsOf(database),
+            (Counts{{"Acad:Image a.png", 200}, {"Acad:Image b.png", 200}, {"Other a.png", 1}, {"Other b.png", 1}}));
 }
 
 } // namespace

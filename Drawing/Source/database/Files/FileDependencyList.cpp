@@ -55,7 +55,11 @@ KvString plainPathOf(KvString path) {
   return path;
 }
 
-template<class T> bool assignIfDifferent(T& stored, const T& value) { return std::exchange(stored, value) != value; }
+template<class T> bool assignIfDifferent(T& stored, const T& value) {
+  if (stored == value) return false; // an entry that stays the same may be read by another thread
+  stored = value;
+  return true;
+}
 
 } // namespace
 
@@ -73,7 +77,7 @@ KvDbDrawingFileList::~KvDbDrawingFileList() {
 
 void FileList::detachFromDatabase() {
   m_pDatabase = nullptr;
-  endIteration();
+  m_walks.clear();
   m_loadedDrawings.clear(); // their application services may be destroyed earlier than this list
 }
 
@@ -290,8 +294,14 @@ void FileList::collectFeatures(KvSmartPtr<KvRxDictionary>& features) {
 
 void FileList::startIteration(const KvString& featureFilter, bool modifiedOnly, bool affectsGraphicsOnly,
                               bool walkXrefTree) {
-  m_walk = {featureFilter, modifiedOnly, affectsGraphicsOnly, walkXrefTree, 1, {}, {}, {}};
-  if (m_pDatabase) m_walk.entered.insert(plainPathOf(m_pDatabase->getFilename()));
+  const Lock lock(m_mutex);
+  Walk& walk = this->walk() = {featureFilter, modifiedOnly, affectsGraphicsOnly, walkXrefTree, 1, {}, {}, {}};
+  if (m_pDatabase) walk.entered.insert(plainPathOf(m_pDatabase->getFilename()));
+}
+
+void FileList::endIteration() {
+  const Lock lock(m_mutex);
+  m_walks.erase(kvGetCurrentThreadId());
 }
 
 KvUInt32 FileList::nextIndex() {
@@ -304,24 +314,25 @@ KvUInt32 FileList::nextIndex() {
 }
 
 KvFileDependencyInfoPtr FileList::nextOwnEntry() {
-  while (m_walk.nextId != 0 && m_walk.nextId < m_slots.size()) {
-    const KvUInt32 id = m_walk.nextId++;
-    if (m_walk.copied.contains(id) || !resolveEntry(m_slots[id])) continue;
+  Walk& walk = this->walk();
+  while (walk.nextId != 0 && walk.nextId < m_slots.size()) {
+    const KvUInt32 id = walk.nextId++;
+    if (walk.copied.contains(id) || !resolveEntry(m_slots[id])) continue;
     const KvFileDependencyInfoPtr entry = m_slots[id].entry;
-    if ((entry->isModified || !m_walk.modifiedOnly) && (entry->affectsGraphics || !m_walk.affectsGraphicsOnly) &&
-        (m_walk.feature.isEmpty() || m_walk.feature == entry->feature) &&
-        (m_walk.entersDrawings || !isNestedEntry(*entry)))
+    if ((entry->isModified || !walk.modifiedOnly) && (entry->affectsGraphics || !walk.affectsGraphicsOnly) &&
+        (walk.feature.isEmpty() || walk.feature == entry->feature) && (walk.entersDrawings || !isNestedEntry(*entry)))
       return entry;
   }
   return nullptr;
 }
 
 KvFileDependencyInfoPtr FileList::nextNestedEntry() {
-  while (!m_walk.nested.empty()) {
-    const KvFileDependencyManagerPtr list = m_walk.nested.back()->fileDependencyManager();
+  Walk& walk = this->walk();
+  while (!walk.nested.empty()) {
+    const KvFileDependencyManagerPtr list = walk.nested.back()->fileDependencyManager();
     KvFileDependencyInfoPtr theirs;
     if (list->entryByIndex(list->nextIndex(), theirs, true) != eOk) {
-      m_walk.nested.pop_back();
+      walk.nested.pop_back();
       continue;
     }
     const KvUInt32 id = makeId({theirs->feature, theirs->fullFileName});
@@ -333,23 +344,24 @@ KvFileDependencyInfoPtr FileList::nextNestedEntry() {
     copy->index = static_cast<KvInt32>(id + kNestedIndex);
     m_slots[id].entry = copy;
     if (m_slots[id].missing.isNull()) m_slots[id].isStored = false;
-    m_walk.copied.insert(id);
+    walk.copied.insert(id);
     return copy;
   }
   return nullptr;
 }
 
 void FileList::enterDrawing(const KvFileDependencyInfo& entry) {
-  if (!m_walk.entersDrawings || entry.feature != kXrefFeature || !m_pDatabase) return;
+  Walk& walk = this->walk();
+  if (!walk.entersDrawings || entry.feature != kXrefFeature || !m_pDatabase) return;
   const KvString path = plainPathOf(entry.actualFileName());
-  if (!m_walk.entered.insert(path).second) return;
+  if (!walk.entered.insert(path).second) return;
   ReadDrawing& read = m_loadedDrawings[path];
   if (const KvUInt64 stamp = kvSystemServices()->fileStamp(path); read.drawing.isNull() || stamp != read.fileStamp)
     read = {m_pDatabase->appServices()->readFile(path, false, true, Kvg::kShareDenyNo), stamp};
   if (read.drawing.isNull()) return;
-  read.drawing->fileDependencyManager()->startIteration(m_walk.feature, m_walk.modifiedOnly, m_walk.affectsGraphicsOnly,
+  read.drawing->fileDependencyManager()->startIteration(walk.feature, walk.modifiedOnly, walk.affectsGraphicsOnly,
                                                         false);
-  m_walk.nested.push_back(read.drawing);
+  walk.nested.push_back(read.drawing);
 }
 
 void FileList::dropNestedEntries() {

@@ -5,6 +5,7 @@
 
 #include "Database/DrawingPart.h"
 #include "KvFileDepMgr.h"
+#include "KvThreads.h"
 #include <deque>
 #include <map>
 #include <mutex>
@@ -47,7 +48,7 @@ public:
   KvUInt32 nextIndex() override;
   void collectFeatures(KvSmartPtr<KvRxDictionary>& features) override;
   void dropNestedEntries() override;
-  void endIteration() override { m_walk = Walk(); }
+  void endIteration() override;
 
 private:
   using Lock = std::unique_lock<std::recursive_mutex>;
@@ -71,6 +72,7 @@ private:
     std::set<KvUInt32> copied;                    // ids of entries copied from nested drawings
   };
 
+  Walk& walk() { return m_walks[kvGetCurrentThreadId()]; }
   Lock lockUpToDate();
   void takeCounts(const KvNeededFiles& counts);
   KvUInt32 idOf(const KvNeededFile& file) const; // 0 if the list does not contain the file
@@ -88,7 +90,7 @@ private:
   std::deque<Slot> m_slots{1}; // by id; id 0 is not used
   std::map<KvNeededFile, KvUInt32> m_ids;
   std::map<KvString, ReadDrawing> m_loadedDrawings; // by path
-  Walk m_walk;
+  std::map<KvUInt32, Walk> m_walks;                 // by thread
 };
 
 class KvDbDrawingFileList : public KvDrawingPart<KvDbDrawingFileList> {
