@@ -15,6 +15,8 @@
 #include "DbLayout.h"
 #include "DbLine.h"
 #include "DbObjectContextPE.h"
+#include "DbPlotSettingsValidator.h"
+#include "DbRbDxfFiler.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbSelectionSet.h"
 #include "DbSortentsTable.h"
@@ -26,6 +28,7 @@
 #include "DimVarDefs.h"
 #include "Files.h"
 #include "Ge/KvGeExtents3d.h"
+#include "KvFileDepMgr.h"
 #include "LyLayerFilterManager.h"
 #include "VariablesByName.h"
 #include "Windows/OpenWindow.h"
@@ -59,9 +62,9 @@ private:
   }
   using Work = void (DailyWork::*)();
   static std::vector<Work> readings() {
-    return {&DailyWork::check,    &DailyWork::look,       &DailyWork::show,
-            &DailyWork::select,   &DailyWork::readStates, &DailyWork::readLists,
-            &DailyWork::exportIt, &DailyWork::copyFromIt, &DailyWork::readSettings};
+    return {&DailyWork::check,        &DailyWork::look,      &DailyWork::show,     &DailyWork::select,
+            &DailyWork::readStates,   &DailyWork::readLists, &DailyWork::exportIt, &DailyWork::copyFromIt,
+            &DailyWork::readSettings, &DailyWork::lookCloser};
   }
   void doInAnyOrder(std::vector<Work> all) {
     std::ranges::shuffle(all, m_random);
@@ -259,6 +262,51 @@ private:
     attempt([&] { m_drawing->updateExt(true); });
     attempt([&] { m_drawing->setTILEMODE(!m_drawing->getTILEMODE()); });
     attempt([&] { m_drawing->cannoscale(); });
+  }
+
+  // What editors and property windows ask for.
+  void lookCloser() {
+    struct Groups : KvStaticRxObject<KvDbRbDxfFiler> {
+      using KvStaticRxObject::KvStaticRxObject;
+      FilerType filerType() const override { return kBagFiler; }
+    };
+    const KvDbObjectId active = m_drawing->activeViewportId();
+    const auto scales = m_drawing->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION);
+    forEachObject([&](const KvDbObjectId& id) {
+      const KvDbObjectPtr object = id.openObject();
+      Groups groups(m_drawing);
+      attempt([&] { object->dxfOut(&groups); });
+      KvArray<KvGePoint3d> points;
+      KvDbObjectIdArray ids;
+      if (const KvDbEntityPtr entity = KvDbEntity::cast(object); !entity.isNull()) {
+        attempt([&] { (void)entity->getGripPoints(points); });
+        attempt([&] { (void)entity->getOsnapPoints({}, 0, {}, {}, {}, points); });
+        if (const auto contexts = KvDbObjectContextInterface::cast(entity); !contexts.isNull())
+          attempt([&] { (void)contexts->hasContext(entity, scales->currentContext(entity)); });
+      }
+      if (const auto block = KvDbBlockTableRecord::cast(object); !block.isNull()) {
+        attempt([&] { block->getBlockReferenceIds(ids, false); });
+        attempt([&] {
+          if (const auto order = block->getSortentsTable(false); !order.isNull()) order->getFullDrawOrder(ids);
+        });
+      }
+      if (const auto layer = KvDbLayerTableRecord::cast(object); !layer.isNull())
+        attempt([&] { (void)layer->color(active); });
+      if (const auto viewport = KvDbViewport::cast(object); !viewport.isNull()) {
+        KvArray<KvInt32> counts;
+        attempt([&] { kvdbGetViewportClipBoundary(viewport, counts, points); });
+        attempt([&] { (void)viewport->annotationScale(); });
+      }
+      if (const auto layout = KvDbLayout::cast(object); !layout.isNull()) {
+        KvDbPlotSettingsValidator::Names papers;
+        attempt(
+            [&] { (void)m_drawing->appServices()->plotSettingsValidator()->canonicalMediaNameList(layout, papers); });
+      }
+    });
+    const KvFileDependencyManagerPtr files = m_drawing->fileDependencyManager();
+    files->startIteration();
+    while (files->nextIndex()) {
+    }
   }
 
   // What the drawing lists, and the objects that every drawing has.

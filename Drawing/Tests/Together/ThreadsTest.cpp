@@ -3,7 +3,6 @@
 // KV_THREADS_FIRST the first seed.
 #include "DailyWork.h"
 #include "DbCircle.h"
-#include "DbPlotSettingsValidator.h"
 #include "DrawingWithEverything.h"
 #include "FromEnvironment.h"
 #include "RealDrawings.h"
