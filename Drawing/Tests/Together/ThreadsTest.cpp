@@ -174,7 +174,12 @@ TEST_F(WorkInThreads, readsWhatADrawingLacks) {
     SCOPED_TRACE(kind);
     const KvDbDatabasePtr drawing = readFile(0);
     removeDefaults(drawing);
+    drawing->clearUndo();
+    drawing->startUndoRecord();
+    drawing->setLTSCALE(7);
+    drawing->undo();
     const Unchanged unchanged(drawing);
+    EXPECT_TRUE(drawing->hasRedo() && !drawing->hasUndo()) << "the user has changed nothing";
     inThreads([&](int thread) { DailyWork::read(kind, drawing, thread); });
   }
 }

@@ -64,11 +64,16 @@ TEST_F(Windows, onModelSpaceShowEachTileInItsPlace) {
 
 // In some files, it is not that of the active viewport.
 TEST_F(Windows, keepTheUcsOfTheDrawing) {
-  const KvDbObjectId ucs = addRecord<KvDbUCSTableRecord>(database->getUCSTableId(), L"Gable");
-  database->setUCSNAME(ucs);
-  const OpenWindow open(model);
-  EXPECT_FALSE(openAs<KvDbViewportTableRecord>(tile(), KvDb::kForRead)->sunId().isNull());
-  EXPECT_EQ(database->getUCSNAME(), ucs);
+  const KvDbDatabasePtr old = throughFile(database, {KvDb::kDxf, KvDb::vAC12});
+  const KvDbObjectId ucs = addRecord<KvDbUCSTableRecord>(old->getUCSTableId(), L"Gable");
+  old->setUCSNAME(ucs);
+  const auto hasSun = [&] {
+    return !openAs<KvDbViewportTableRecord>(old->activeViewportId(), KvDb::kForRead)->sunId().isNull();
+  };
+  EXPECT_FALSE(hasSun());
+  const OpenWindow open(old->findLayoutNamed(L"Model"));
+  EXPECT_TRUE(hasSun());
+  EXPECT_EQ(old->getUCSNAME(), ucs);
 }
 
 TEST_F(Windows, showLineweightsAsTheSettingsSay) {
