@@ -15,8 +15,8 @@ public:
     resize(static_cast<KvUInt32>(bytes));
     m_numBits = bits;
   }
-  void resize(size_type bytes) {
-    KvBinaryData::resize(bytes);
+  template<class... Value> void resize(size_type bytes, const Value&... ofNew) { // as in KvArray
+    KvBinaryData::resize(bytes, ofNew...);
     m_numBits = KvUInt64(bytes) * 8;
   }
   void clear() { resize(0); }

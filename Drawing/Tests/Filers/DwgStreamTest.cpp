@@ -182,6 +182,8 @@ TEST_F(DwgStream, carriesTheEndOfARecordBitByBit) {
   EXPECT_EQ(copy.bitSize(), 16u);
   tail.resize(1);
   EXPECT_EQ(tail.bitSize(), 8u);
+  tail.resize(2, 0xFF);
+  EXPECT_EQ(tail, (KvBinaryData{0xB2, 0xFF}));
   const KvSmartPtr<KvDbDwgFiler> another = kvdbCreateCopyFiler(nullptr, 0);
   EXPECT_THROW(kvDwgReadEndBits(another, tail), KvError_NotThatKindOfClass);
 }
