@@ -115,11 +115,12 @@ TEST_F(XDataTest, namesLayersBeforeTheObjectIsInADrawing) {
   const PartPtr part = Part::createObject();
   part->setXData(data);
   EXPECT_TRUE(kvdbCompareRbChains(part->xData(), data));
-  const PartPtr copy = part->clone(), successor = part->clone();
+  const PartPtr copy = part->clone(), successor = part->clone(), target = open(add());
+  target->copyFrom(part);
   database->addKvDbObject(part);
   database->addKvDbObject(copy);
   copy->handOverTo(successor, false);
-  for (const PartPtr& each : {part, successor}) EXPECT_EQ(text(each->xData()), text(data));
+  for (const PartPtr& each : {part, successor, target}) EXPECT_EQ(text(each->xData()), text(data));
   layer->setName(L"Doors");
   EXPECT_EQ(part->xData()->next()->getString(), L"Doors");
 }

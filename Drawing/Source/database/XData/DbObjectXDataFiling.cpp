@@ -177,12 +177,14 @@ void KvDbObjectImpl::dwgInXData(KvDbDwgFiler* filer) {
   KvUInt32 pos = read.firstItemPos();
   KvDbXData::Item item;
   for (item.size = firstSize; item.size != 0; item.size = nextSize()) {
-    if (isFile)
+    if (isFile) {
       item.setAppId(appOfFile(filer->rdDbHandle(), *this, filer, unnamed));
-    else if (const KvDbObjectId app = filer->rdHardPointerId(); !app.isNull())
+    } else if (const KvDbObjectId app = filer->rdHardPointerId(); !app.isNull()) {
       item.setAppId(app);
-    else
+    } else {
       item.setAppName(filer->rdString());
+      if (read.isEmpty()) database = nullptr; // the data of an object outside a drawing may also name layers
+    }
     if (!isFile || item.size < kSizeLimitInFiles) {
       filer->rdBytes(read.setNextItem(pos, item, database), item.size);
       continue;
@@ -194,7 +196,8 @@ void KvDbObjectImpl::dwgInXData(KvDbDwgFiler* filer) {
       std::copy_n(entries.getPtr(), item.size, read.setNextItem(pos, item, database));
   }
   m_pXData = read.isEmpty() ? nullptr : std::make_unique<KvDbXData>(std::move(read));
-  if (isFile) xDataReadFromDwg();
+  if (isFile) return xDataReadFromDwg();
+  if (m_pXData && !m_pXData->getAppAsIdFlag() && appDatabase()) nameXDataAppsFor(appDatabase());
 }
 
 // --- as single values: ids are written with the id functions of the filer, which can collect or change them
