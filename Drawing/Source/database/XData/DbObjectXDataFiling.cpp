@@ -295,22 +295,24 @@ KvDbDxfLoader* dxfLoaderOf(const KvDbDxfFiler* filer) {
   return filer->controller() ? filer->controller()->castToDxfLoader() : nullptr;
 }
 
-// The names of layers (1003) in the extended data of a table record. The layers may come later in the file.
+// The names of layers (1003) in the extended data of a table or record. The layers may come later in the file.
 class LayerNamesResolver : public DxfLoadResolver {
 public:
-  LayerNamesResolver(const KvDbObjectId& record, const KvString& app, std::vector<KvString> names)
-      : m_record(record), m_app(app), m_names(std::move(names)) {}
+  LayerNamesResolver(const KvDbObjectId& object, const KvString& app, std::vector<KvString> names)
+      : m_object(object), m_app(app), m_names(std::move(names)) {}
   void resolve() override {
-    const KvDbObjectPtr record = m_record.openObject(KvDb::kForWrite);
-    const KvResBufPtr values = record.isNull() ? nullptr : record->xData(m_app);
+    const KvDbObjectPtr object = m_object.openObject(KvDb::kForWrite);
+    KvDbXData* data = object.isNull() ? nullptr : KvDbSystemInternals::getImpl(object)->xDataBytes();
+    KvDbXData::Item item;
+    if (!data || !data->find(m_app, item)) return;
     auto name = m_names.begin();
-    for (KvResBufPtr value = values; !value.isNull() && name != m_names.end(); value = value->next())
-      if (value->restype() == 1003) value->setString(*name++);
-    if (!values.isNull()) record->setXData(values);
+    for (KvXDataIteratorPtr it = data->entries(item); it->isReadable() && name != m_names.end(); it->next())
+      if (it->curRestype() == 1003)
+        it->setHandle(1003, KvDbSymUtil::getLayerId(*name++, object->database()).getHandle());
   }
 
 private:
-  const KvDbObjectId m_record;
+  const KvDbObjectId m_object;
   const KvString m_app;
   const std::vector<KvString> m_names;
 };
@@ -370,7 +372,9 @@ void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
 
   KvBinaryData entries;
   const KvXDataIteratorPtr writer = kvdbNewXDataScratchIterator(&entries, false);
-  const bool mayPrecedeLayers = isFile && impl.isDBRO() && impl.getObject()->isKindOf(KvDbSymbolTableRecord::desc());
+  const bool mayPrecedeLayers = isFile && impl.isDBRO() &&
+                                (impl.getObject()->isKindOf(KvDbSymbolTable::desc()) ||
+                                 impl.getObject()->isKindOf(KvDbSymbolTableRecord::desc()));
   std::vector<KvString> layers;
   while (!filer->atEndOfObject() && !filer->atExtendedData()) {
     if (mayPrecedeLayers) {

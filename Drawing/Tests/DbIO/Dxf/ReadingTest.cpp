@@ -217,12 +217,16 @@ TEST_F(DxfFiles, mayNameALayerInTheExtendedDataOfARecordBeforeIt) {
   addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Walls");
   database->newRegApp(L"Other");
   const KvResBufPtr xData = KvResBuf::newRb(1001, L"ACAD");
-  xData->setNext(KvResBuf::newRb(1003, L"0"))->setNext(KvResBuf::newRb(1003, L"Walls"));
+  KvResBufPtr last = xData->setNext(KvResBuf::newRb(1003, L"0"))->setNext(KvResBuf::newRb(1003, L"Walls"));
+  for (int i = 0; i < 40; ++i) // more than setXData accepts, but not more than a file can contain
+    last = last->setNext(KvResBuf::newRb(1000, KvString(L'x', 250)));
   const auto records = [](const KvDbDatabase* drawing) {
-    return std::vector{drawing->getLinetypeContinuousId(), drawing->getLayerZeroId(), drawing->getTextStyleStandardId(),
-                       KvDbSymUtil::getRegAppId(L"Other", drawing)};
+    return std::vector{drawing->getLinetypeContinuousId(), drawing->getLayerZeroId(),
+                       drawing->getTextStyleStandardId(),  KvDbSymUtil::getRegAppId(L"Other", drawing),
+                       drawing->getLinetypeTableId(),      drawing->getLayerTableId()};
   };
-  for (const KvDbObjectId& id : records(database)) openAs(id)->setXData(xData);
+  for (const KvDbObjectId& id : records(database))
+    implOf<KvDbObjectImpl>(openAs(id))->setXData(xData, false, 0xFFFF, false, true);
   const KvDbDatabasePtr back = throughFile(database, {KvDb::kDxf});
   for (const KvDbObjectId& id : records(back))
     EXPECT_TRUE(kvdbCompareRbChains(openAs(id)->xData(L"ACAD"), xData)) << id.objectClass()->name().toUtf8();
