@@ -56,7 +56,8 @@ private:
       id = KvDbUtils::linetypeIdByIndex(file.value(kByLayer), drawing, drawing->getLinetypeByLayerId());
       return;
     }
-    const long number = id.isErased() ? -1 : KvDbUtils::linetypeIndexById(id, drawing);
+    const KvDbObjectId linetype = kvdbRecordForFiler(file.filer(), id);
+    const long number = linetype.isErased() ? -1 : KvDbUtils::linetypeIndexById(linetype, drawing);
     file.value(number < 0 || number > kByLayer ? kByLayer : static_cast<KvInt16>(number));
   }
 };

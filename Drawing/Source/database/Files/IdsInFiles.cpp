@@ -1,6 +1,5 @@
 #include "IdsInFiles.h"
 
-#include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbEntity.h"
 #include "DbFiler.h"
@@ -13,12 +12,22 @@ namespace {
 
 bool writesDrawing(const KvDbFiler* filer) { return filer->isFile() && filer->database(); }
 
-// AC1009 files contain only entities and records, and no handles of blocks.
-bool hasHandleIn(KvDb::DwgVersion version, const KvDbObjectId& id) {
-  if (version > KvDb::vAC12) return true;
-  const KvRxClass* cls = id.objectClass();
-  return cls->isDerivedFrom(KvDbEntity::desc()) ||
-         (cls->isDerivedFrom(KvDbSymbolTableRecord::desc()) && !cls->isDerivedFrom(KvDbBlockTableRecord::desc()));
+// In AC1009 files, only entities have handles. Layers are written by their names.
+bool canBeWritten(const KvDbObjectId& id, KvDxfCode::Type as, KvDb::DwgVersion version) {
+  return version > KvDb::vAC12 || as == KvDxfCode::LayerName || id.objectClass()->isDerivedFrom(KvDbEntity::desc());
+}
+
+// Whether the item at `position` is a dimension override: 1000 "DSTYLE"  1002 "{"  for each override 1070 and its value
+// 1002 "}"
+bool isDimOverride(KvXDataIteratorImpl items, KvUInt32 position) {
+  bool isWithin = false;
+  KvXDataIteratorImpl::Entry entry;
+  for (; items.position() < position && items.look(entry); items.next(entry))
+    if (entry.restype == 1000 || entry.restype == 1002) {
+      const KvString text = items.getString();
+      isWithin = text == L"DSTYLE" || (isWithin && text != L"}");
+    }
+  return isWithin;
 }
 
 } // namespace
@@ -40,16 +49,24 @@ KvDbObjectId kvdbIdInFile(const KvDbFiler* filer, KvDbObjectId id, bool isNeeded
 
 void kvdbReplaceHandlesForFile(const KvDbFiler* filer, KvXDataIteratorImpl items) {
   if (!writesDrawing(filer)) return;
+  const KvXDataIteratorImpl first = items;
   for (KvXDataIteratorImpl::Entry entry; items.look(entry); items.next(entry)) {
     if (entry.type < KvDxfCode::LayerName || entry.type > KvDxfCode::HardOwnershipId) continue;
     const bool isNeeded = entry.type == KvDxfCode::LayerName || entry.type == KvDxfCode::HardPointerId;
     const KvDbHandle handle = items.getHandle();
-    const KvDbObjectId id = kvdbIdInFile(filer, filer->database()->getKvDbObjectId(handle), isNeeded);
-    const KvDbHandle other = hasHandleIn(filer->dwgVersion(), id) ? id.getHandle() : KvDbHandle();
+    const KvDbObjectId present = filer->database()->getKvDbObjectId(handle);
+    KvDbObjectId id = kvdbIdInFile(filer, present, isNeeded);
+    if (id.isNull() && entry.restype == 1005 && isDimOverride(first, items.position()))
+      id = kvdbIdInFile(filer, present, true);
+    const KvDbHandle other = canBeWritten(id, entry.type, filer->dwgVersion()) ? id.getHandle() : KvDbHandle();
     if (other != handle) items.setHandle(entry.restype, other);
   }
 }
 
+KvDbObjectId kvdbRecordForFiler(const KvDbFiler* filer, const KvDbObjectId& record) {
+  return writesDrawing(filer) ? kvdbIdInFile(filer, record, true) : record;
+}
+
 KvString kvdbNameForFiler(const KvDbFiler* filer, const KvDbObjectId& record) {
-  return KvDbSymUtil::getSymbolName(writesDrawing(filer) ? kvdbIdInFile(filer, record, true) : record);
+  return KvDbSymUtil::getSymbolName(kvdbRecordForFiler(filer, record));
 }

@@ -28,6 +28,7 @@ public:
   // If `end` is 0, the end of the array is used, even after its size has changed.
   void init(KvBinaryData* bytes, KvUInt32 position, KvUInt32 end, int form);
   void start() { m_position = 0; }
+  KvUInt32 position() const { return m_position; }
   bool done() const { return m_position >= end(); }
 
   // --- reading the header of each entry only once, for long loops: for (Entry entry; it.look(entry); it.next(entry))

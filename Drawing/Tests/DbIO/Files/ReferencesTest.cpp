@@ -5,9 +5,11 @@
 #include "DbLayout.h"
 #include "DbLine.h"
 #include "DbLinetypeTableRecord.h"
+#include "DbMlineStyle.h"
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbRoot/KvHandleTree.h"
+#include "DimVarDefs.h"
 #include "LostReferences.h"
 #include "RealDrawings.h"
 #include "UnreliableDisk.h"
@@ -47,6 +49,10 @@ TEST_F(References, toErasedRecordsBecomeThoseToLivingOnes) {
   const KvDbObjectId label = add(text);
   text->setTextStyle(slim);
   EXPECT_EQ(openAs<KvDbEntity>(lines[0])->setLinetype(dashed), eOk);
+  kvdbSetDimtxsty(openAs(lines[2]), slim);
+  const KvDbMlineStylePtr pair = KvDbMlineStyle::createObject();
+  const KvDbObjectId parallels = openAs<KvDbDictionary>(database->getMLStyleDictionaryId(true))->setAt(L"Pair", pair);
+  pair->addElement(1, KvCmColor(), dashed);
   for (const KvDbObjectId& id : {dashed, slim, old}) erase(id);
   const auto layersAre = [&](const KvChar* name) {
     inEachFormat([&](KvDbDatabase* read) {
@@ -54,6 +60,9 @@ TEST_F(References, toErasedRecordsBecomeThoseToLivingOnes) {
       EXPECT_EQ(line->layer().makeUpper(), KvString(name).makeUpper());
       EXPECT_EQ(line->linetype().makeUpper(), L"CONTINUOUS");
       EXPECT_EQ(openAs<KvDbText>(in(read, label))->textStyle(), read->getTextStyleStandardId());
+      if (in(read, parallels).isErased()) return; // AC1009
+      EXPECT_EQ(kvdbGetDimtxsty({}, openAs(in(read, lines[2]))), read->getTextStyleStandardId());
+      EXPECT_EQ(openAs<KvDbMlineStyle>(in(read, parallels))->elementAt(0).linetypeId, read->getLinetypeContinuousId());
     });
   };
   layersAre(L"0");
