@@ -112,6 +112,22 @@ struct SavingBound {
   KvDbFilerController* saver;
 };
 
+// Objects that the file will not contain. While one lives, they count as erased, so that nothing in the file refers to
+// them.
+class LeftOut {
+public:
+  explicit LeftOut(std::vector<KvDbObjectId> ids) : m_ids(std::move(ids)) { markErased(kErased); }
+  ~LeftOut() { markErased(0); }
+  LeftOut(const LeftOut&) = delete;
+  LeftOut& operator=(const LeftOut&) = delete;
+
+private:
+  void markErased(KvUInt32 value) const {
+    for (const KvDbObjectId& id : m_ids) id->setFlags(value, kErased);
+  }
+  const std::vector<KvDbObjectId> m_ids;
+};
+
 // The hyperlink base does not count, since it is also stored as a variable.
 bool hasSummary(KvDbDatabase* database) {
   const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
@@ -213,6 +229,7 @@ void KvDrawingSaver::convertAndCompose() {
       if (m_options.version > KvDb::vAC12) kvdbStoreVariableDictionary(drawing, headerCapacity());
       drawing->flushAllTransactedChanges();
     }
+    const LeftOut unlisted(unlistedObjects());
     composeFile();
   });
 }
@@ -225,6 +242,7 @@ void KvDrawingSaver::convertAll() {
   owned.addFrom(database());
   for (KvDbObjectId id; !(id = owned.next()).isNull();) {
     if (id.isErased()) continue;
+    id->setFlags(kReferencedMark, kReferencedMark);
     if (!needsConversion(id.safeOpenObject()) || !met.insert(id).second) continue;
     try {
       convert(id);
@@ -290,6 +308,39 @@ void KvDrawingSaver::rethrowNaming(const KvDbObjectId& id) {
 }
 
 // --- objects that are missing in the file
+
+// Some objects have an owner that does not list them, for example those that were removed from a dictionary. The
+// conversion has marked all others, except those that it has created.
+std::vector<KvDbObjectId> KvDrawingSaver::unlistedObjects() {
+  const auto isListed = [](const KvDbObjectId& id) { return id->flags(kReferencedMark) != 0; };
+  std::vector<KvDbObjectId> unlisted;
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next())
+    if (const KvDbObjectId id = it.getCurrentObjectId();
+        !id->flags(kReferencedMark | kRedirected | kDatabaseStub | kErasedMask) && id.isValid())
+      unlisted.push_back(id);
+
+  KvOwnedIds owned(database());
+  std::set<KvDbObjectId> asked;
+  for (const KvDbObjectId& id : unlisted) {
+    const KvDbObjectId owner = id->ownerId();
+    if (!asked.insert(owner).second) continue;
+    if (owner.isNull())
+      owned.addFrom(database());
+    else if (!owner.isErased() && isListed(owner))
+      owned.addFrom(owner.safeOpenObject());
+  }
+  for (KvDbObjectId id; !(id = owned.next()).isNull();) {
+    if (id.isErased() || isListed(id)) continue;
+    id->setFlags(kReferencedMark, kReferencedMark);
+    owned.addFrom(id.safeOpenObject());
+  }
+  std::erase_if(unlisted, isListed);
+  for (const KvDbObjectId& id : unlisted)
+    if (const KvDbObjectPtr object = id->isObjectEffectivelyErased() ? nullptr : id.openObject();
+        !object.isNull() && !isImplied(object))
+      warnOfKind(object);
+  return unlisted;
+}
 
 KvRxClass* KvDrawingSaver::filedClassOf(const KvDbObject* object) {
   const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(object)->getProxyStuff();

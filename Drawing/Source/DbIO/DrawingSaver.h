@@ -52,6 +52,7 @@ private:
   bool needsConversion(const KvDbObject* object) const;
   void convert(const KvDbObjectId& id);
   bool breakUp(const KvSmartPtr<KvDbEntity>& entity);
+  std::vector<KvDbObjectId> unlistedObjects(); // warns of them
   void warnOfObject(const KvDbObject* object) const;
   void warnOfKind(const KvDbObject* object);
 

@@ -98,6 +98,34 @@ TEST_F(References, toErasedObjectsAndWhatTheyOwnBecomeNull) {
   });
 }
 
+TEST_F(References, toObjectsThatNobodyListsBecomeNull) {
+  const auto named = openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId());
+  const KvDbObjectId removed = named->setAt(L"X", KvDbXrecord::createObject()),
+                     loose = database->addKvDbObject(KvDbXrecord::createObject());
+  const KvResBufPtr xData = KvResBuf::newRb(1001, L"ACAD"), values = KvResBuf::newRb(330, loose);
+  xData->setNext(KvResBuf::newRb(1005, removed))->setNext(KvResBuf::newRb(1005, loose));
+  values->setNext(KvResBuf::newRb(340, removed));
+  openAs(lines[1])->setXData(xData);
+  EXPECT_EQ(openAs<KvDbXrecord>(note)->setFromRbChain(values), eOk);
+  for (const KvDbObjectId& id : {removed, loose}) openAs(lines[2])->addPersistentReactor(id);
+  KvStaticRxObject<UnreliableDisk> disk;
+  database->save(&disk);
+  named->remove(L"X");
+  services.warnings.clear();
+  database->save(&disk);
+  EXPECT_EQ(services.warnings.size(), 1u) << "names what is left out";
+  EXPECT_EQ(lostReferencesIn(disk.content), "") << "saved in place";
+  inEachFormat([&](KvDbDatabase* read) {
+    const KvResBufPtr found = openAs(in(read, lines[1]))->xData();
+    ASSERT_FALSE(found.isNull());
+    EXPECT_EQ(found->next()->getHandle(), 0);
+  });
+  EXPECT_FALSE(removed.isErased() || loose.isErased());
+  named->setAt(L"X", openAs(removed));
+  database->save(&disk);
+  EXPECT_EQ(openAs(in(read(disk.content), lines[1]))->xData()->next()->getHandle(), removed.getHandle());
+}
+
 TEST_F(References, toErasedBlocksLeadToTheirNamesakes) {
   erase(door);
   inEachFormat([&](KvDbDatabase* read) { EXPECT_TRUE(in(read, entrance).isErased()); });
