@@ -329,6 +329,8 @@ bool KvDbSymbolTableImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) const 
 
 void KvDbSymbolTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectImpl::decomposeForSave(table, type, version);
+  for (size_t i = 0; i < m_items.size(); ++i) // damaged drawings can list any object
+    if (!m_items[i].isErased() && !isLiveRecord(m_items[i])) clearItem(i);
   // the table may grow
   for (size_t i = 0; i < m_items.size(); ++i) kvdbConvertOwned(idForFile(m_items[i]), type, version);
 }

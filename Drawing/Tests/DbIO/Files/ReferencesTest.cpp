@@ -12,6 +12,7 @@
 #include "DimVarDefs.h"
 #include "LostReferences.h"
 #include "RealDrawings.h"
+#include "Tables/DbSymbolTableImpl.h"
 #include "UnreliableDisk.h"
 
 namespace {
@@ -124,6 +125,12 @@ TEST_F(References, toObjectsThatNobodyListsBecomeNull) {
   named->setAt(L"X", openAs(removed));
   database->save(&disk);
   EXPECT_EQ(openAs(in(read(disk.content), lines[1]))->xData()->next()->getHandle(), removed.getHandle());
+}
+
+TEST_F(References, inATableToWhatItCannotHoldAreLeftOut) {
+  const auto blocks = openAs<KvDbSymbolTable>(database->getBlockTableId());
+  implOf<KvDbSymbolTableImpl>(blocks)->append(blocks, database->getDimStyleStandardId());
+  inEachFormat([&](KvDbDatabase* read) { EXPECT_FALSE(read->getDimStyleStandardId().isErased()); });
 }
 
 TEST_F(References, toErasedBlocksLeadToTheirNamesakes) {
