@@ -117,6 +117,15 @@ TEST_F(Viewports, KeepErasedLayersForUndoButNotForFiles) {
   }
 }
 
+TEST_F(Viewports, FreezeTheNamesakeOfAnErasedLayerInFiles) {
+  const KvDbViewportPtr viewport = edit(addViewport());
+  viewport->freezeLayersInViewport(idsOf({walls, doors}));
+  const KvString name = openAs<KvDbLayerTableRecord>(walls)->getName();
+  for (const KvDbObjectId& id : {walls, doors}) EXPECT_EQ(openAs(id)->erase(), eOk);
+  const KvDbObjectId successor = addLayer(name);
+  EXPECT_EQ(frozenIn(saveAndLoad(viewport, {Via::kDwg})), idsOf({successor}));
+}
+
 TEST_F(Viewports, LookAsTheyDidAfterASaveInAnyVersion) {
   for (const Via via : {Via::kDwg, Via::kDxf})
     for (const KvDb::DwgVersion version : kFileVersions) {

@@ -20,7 +20,7 @@ constexpr struct {
 } // namespace
 
 KvDbObjectId kvdbStandInFor(const KvDbObjectId& id, const KvDbDatabase* drawing,
-                            const std::function<bool(const KvDbObjectId&)>& isGone) {
+                            const std::function<bool(const KvDbObjectId&)>& isGone, bool onlyNamesake) {
   const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject(KvDb::kForRead, true));
   if (id.isNull() || kvdbIsShapeFileStyle(record)) return KvDbObjectId();
   for (const auto& row : kStandIns) {
@@ -32,7 +32,7 @@ KvDbObjectId kvdbStandInFor(const KvDbObjectId& id, const KvDbDatabase* drawing,
     if (!isOfTable) continue;
     const KvDbObjectId namesake = record.isNull() ? KvDbObjectId() : table->getAt(record->getName());
     if (namesake.originalDatabase() == drawing && !isGone(namesake)) return namesake;
-    return row.record ? (drawing->*row.record)() : KvDbObjectId();
+    return row.record && !onlyNamesake ? (drawing->*row.record)() : KvDbObjectId();
   }
   return KvDbObjectId();
 }
