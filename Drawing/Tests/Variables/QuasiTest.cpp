@@ -236,6 +236,16 @@ TEST_F(Quasi, coloursOfAVisualStyleAreTexts) {
   EXPECT_EQ(number(L"VSFACESTYLE"), 1) << "the copy of the flat style has faces";
 }
 
+TEST_F(Quasi, aVisualStyleThatAnotherVariableUsesIsNotChanged) {
+  set(L"VSHALOGAP", 1); // gives the view its own copy
+  const KvDbObjectId own = style()->objectId();
+  set(L"VSHALOGAP", 2);
+  EXPECT_EQ(style()->objectId(), own);
+  database->setDRAGVS(own);
+  set(L"VSHALOGAP", 3);
+  EXPECT_NE(style()->objectId(), own);
+}
+
 TEST_F(Quasi, hiddenEdgesGetFacesThatHideThem) {
   giveStyle(database->activeViewportId(), styleNamed(L"Wireframe"));
   const auto faces = [&] { return style()->trait(kFaceLightingModel)->asInt(); };

@@ -188,7 +188,7 @@ TEST_F(StyleFiling, RecordThatCannotBeReadToItsEndStays) {
 
 TEST_F(StyleFiling, AnonymousCopyIsSavedOnlyWhileSomethingRefersToIt) {
   ways::Ids copies;
-  for (int i = 0; i < 6; ++i)
+  for (int i = 0; i < 7; ++i)
     copies.push_back(styles()->setAt(i != 3 ? L"*" : L"Named", KvDbVisualStyle::createObject()));
   openAs<KvDbViewportTableRecord>(database->activeViewportId())->setVisualStyle(copies[0]);
   openAs<KvDbViewTableRecord>(addRecord<KvDbViewTableRecord>(database->getViewTableId(), L"Roof"))
@@ -197,6 +197,9 @@ TEST_F(StyleFiling, AnonymousCopyIsSavedOnlyWhileSomethingRefersToIt) {
   const KvDbLinePtr line = KvDbLine::createObject();
   openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
   EXPECT_EQ(line->setVisualStyle(copies[5]), eOk);
+  const KvResBufPtr xData = KvResBuf::newRb(1001, L"ACAD");
+  xData->setNext(KvResBuf::newRb(1005, copies[6]));
+  line->setXData(xData);
   ways::convert(copies, {Via::kDwg});
   for (size_t i = 0; i < copies.size(); ++i) EXPECT_EQ(copies[i].isErased(), i == 2) << i;
 }

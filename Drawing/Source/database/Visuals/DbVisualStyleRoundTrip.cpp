@@ -143,9 +143,8 @@ void setMark(KvDbObject* style) {
 } // namespace
 
 void KvDbVisualStyleImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
-  const KvDbConversion* pass = KvDbDatabaseState::getImpl(database())->conversion();
   if (m_pTraits->type() == KvGiVisualStyle::kCustom && isAnonymousVisualStyle(static_cast<KvDbVisualStyle*>(object)) &&
-      !isVisualStyleInUse(database(), objectId()) && !(pass && pass->referencedVisualStyles().contains(objectId()))) {
+      !isVisualStyleInUse(database(), objectId())) {
     (void)object->erase(); // an overrule may refuse this
     return;
   }

@@ -26,7 +26,7 @@ static bool usesStyle(const KvDbPlotSettings* setup, const KvDbObjectId& style, 
   return setup->shadePlotId() == style;
 }
 
-bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style, const KvDbObjectId& apartFrom) {
+static bool isInUseByView(const KvDbDatabase* database, const KvDbObjectId& style, const KvDbObjectId& apartFrom) {
   for (const KvDbObjectId& tableId : {database->getViewportTableId(), database->getViewTableId()}) {
     const KvDbSymbolTablePtr table = tableId.openObject();
     if (table.isNull()) continue;
@@ -47,7 +47,7 @@ bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style,
   return false;
 }
 
-// --- all references, for saving
+// --- all references
 
 namespace {
 
@@ -64,19 +64,31 @@ struct VisualStyleFinder : KvStaticRxObject<KvIdFiler> {
   std::set<KvDbStub*> found;
 };
 
+// The styles to which variables refer, or objects except `apartFrom`.
+std::set<KvDbStub*> referencedStyles(const KvDbDatabase* database, const KvDbObjectId& apartFrom) {
+  VisualStyleFinder finder(const_cast<KvDbDatabase*>(database));
+  database->dwgOutFields(&finder); // the variables
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database)->handleTree()); !it.done(); it.next()) {
+    const KvDbObjectId id = it.getCurrentObjectId();
+    const KvDbObjectPtr object = id == apartFrom ? nullptr : id.openObject();
+    if (object.isNull()) continue;
+    finder.owner = object->ownerId();
+    object->dwgOut(&finder); // also the extended data
+  }
+  return std::move(finder.found);
+}
+
 } // namespace
 
 const std::set<KvDbStub*>& KvDbConversion::referencedVisualStyles() const {
-  if (m_visualStyles) return *m_visualStyles;
-  VisualStyleFinder finder(m_pDatabase);
-  m_pDatabase->dwgOutFields(&finder); // the variables
-  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(m_pDatabase)->handleTree()); !it.done(); it.next()) {
-    const KvDbObjectPtr object = KvDbObjectId(it.getCurrentObjectId()).openObject();
-    if (object.isNull()) continue;
-    finder.owner = object->ownerId();
-    object->dwgOutFields(&finder);
-  }
-  return m_visualStyles.emplace(std::move(finder.found));
+  if (!m_visualStyles) m_visualStyles = referencedStyles(m_pDatabase, KvDbObjectId());
+  return *m_visualStyles;
+}
+
+bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style, const KvDbObjectId& apartFrom) {
+  if (isInUseByView(database, style, apartFrom)) return true;
+  const KvDbConversion* pass = KvDbDatabaseState::getImpl(database)->conversion();
+  return pass ? pass->referencedVisualStyles().contains(style) : referencedStyles(database, apartFrom).contains(style);
 }
 
 KvDbObjectId kvdbDefaultVisualStyle(const KvDbDatabase* database, const KvChar* name) {

@@ -8,8 +8,8 @@ class KvDbVisualStyle;
 
 // whether its name begins with "*"; false if it is not in a dictionary
 bool isAnonymousVisualStyle(const KvDbVisualStyle* style);
-// Whether a model-space viewport, a named view, a viewport, a layout or a page setup uses the style. The visual style
-// of the view `apartFrom` is ignored.
+// Whether anything refers to the style: a view, a layout, an entity, a variable, extended data. The visual style of the
+// view `apartFrom` is ignored. Unless a view uses the style, this searches the whole drawing.
 bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style, const KvDbObjectId& apartFrom = {});
 
 // Returns the default visual style with this name. If it is missing, all missing default styles are created: files may
