@@ -437,6 +437,15 @@ TEST_F(Layouts, filesAndCopiesReplaceAnErasedOverallViewport) {
   EXPECT_EQ(widthsIn(first), (std::vector<int>{40, 40}));
 }
 
+TEST_F(Layouts, areSavedAlsoIfOnlyTheIdOfTheirOverallViewportExists) {
+  database->setCurrentLayout(first);
+  const KvDbObjectId overall = database->paperSpaceVportId();
+  addViewport(first);
+  database->setCurrentLayout(model);
+  overall->erasePermanently();
+  EXPECT_EQ(errorCodeOf([&] { throughFile(database, {}); }), eOk);
+}
+
 TEST_F(Layouts, aCopyShowsTheLayersAsItsOriginal) {
   database->setCurrentLayout(first);
   const KvDbObjectId floating = addViewport(first);

@@ -164,7 +164,7 @@ void KvDbLayoutImpl::prepareForWindow(const KvDbLayout* sheet) {
 }
 
 static bool lacksOverallViewport(const KvDbLayout* sheet) { // although it has others
-  return !sheet->modelType() && !sheet->overallVportId().isNull() && sheet->overallVportId().isErased() &&
+  return !sheet->modelType() && sheet->overallVportId().isValid() && sheet->overallVportId().isErased() &&
          !sheet->getViewportArray().isEmpty();
 }
 
