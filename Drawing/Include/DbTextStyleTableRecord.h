@@ -11,20 +11,26 @@ public:
   KV_DB_DECLARE_OBJECT(KvDbTextStyleTableRecord, KvDbTextStyleTableRecordImpl);
 
   // --- the font: a file such as "txt.shx", or a TrueType typeface
-  KvString fileName() const; // for a typeface, the font file that the application found, if any
+  KvString fileName() const; // for a typeface, the file that setFont has found, if any
   void setFileName(const KvString& name);
   KvString bigFontFileName() const; // font with the characters of East Asian languages
   void setBigFontFileName(const KvString& name);
-  // `typeface` is empty if the style uses a font file.
+  // `typeface` is empty if the style uses a font file. setFileName does not remove the typeface. setFont(L"", ...)
+  // does, and clears the file name too.
   void font(KvString& typeface, bool& bold, bool& italic, int& charset, int& pitchAndFamily) const;
+  // Finds the file of a typeface such as L"DejaVu Sans" among the fonts of the system, unless the application does so
+  // itself (KvDbHostAppServices::trueTypeFileForFont). If it is not installed, or the style is not in a drawing, the
+  // file name is empty. Each time that the font is loaded, it is searched for again.
   void setFont(const KvString& typeface, bool bold, bool italic, int charset, int pitchAndFamily);
 
   // --- text properties
   double textSize() const; // 0: no fixed height
   void setTextSize(double size);
-  double priorSize() const;       // the last height used; becomes TEXTSIZE when the style is made current
-  void setPriorSize(double size); // throws eInvalidInput unless positive
-  double xScale() const;          // width factor
+  double priorSize() const; // the last height used; becomes TEXTSIZE when the style is made current
+  // Throws eInvalidInput unless positive. When a new style is closed for the first time, the value becomes TEXTSIZE;
+  // set another one after that.
+  void setPriorSize(double size);
+  double xScale() const; // width factor
   void setXScale(double scale);
   double obliquingAngle() const; // radians
   void setObliquingAngle(double angle);

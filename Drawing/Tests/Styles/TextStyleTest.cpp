@@ -96,6 +96,22 @@ TEST_F(TextStyles, keepTheirTypefaceInExtendedData) {
   EXPECT_EQ(describe(style).substr(0, 14), "A Some Sans 01");
 }
 
+TEST_F(TextStyles, findTheFileOfAnInstalledTypeface) {
+  const KvDbTextStyleTableRecordPtr style = open(database->getTextStyleStandardId());
+  const struct {
+    const KvChar *typeface, *file;
+    bool isBold;
+  } cases[] = {{L"dejavu sans", L"DejaVuSans.ttf", false}, // not a condensed or light one
+               {L"DejaVu Sans", L"DejaVuSans-Bold.ttf", true},
+               {L"DejaVu Sans Mono", L"DejaVuSansMono.ttf", false},
+               {L"DejaVu", L"", false}};
+  for (const auto& c : cases) {
+    style->setFont(c.typeface, c.isBold, false, 0, 0);
+    EXPECT_EQ(style->fileName(), c.file);
+    EXPECT_EQ(giTextStyleFromDb(style).loadedFont().isNull(), *c.file == 0) << KvString(c.typeface).toUtf8();
+  }
+}
+
 TEST_F(TextStyles, haveFlagsOfTheirOwn) {
   const KvDbTextStyleTableRecordPtr style = newStyle(L"A");
   Impl* impl = implOf<Impl>(style);

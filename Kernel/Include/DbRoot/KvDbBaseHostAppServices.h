@@ -77,7 +77,8 @@ public:
   virtual KvString getFontMapFileName() const;
   virtual KvString getPreferableFont(const KvString& font, KvTagFontType type);
   virtual KvString getSubstituteFont(const KvString& font, KvTagFontType type);
-  // Returns false and leaves `fileName` unchanged if the file is not found.
+  // Finds the file of a typeface, by default among the fonts of the system. Returns false and leaves `fileName`
+  // unchanged if there is none.
   virtual bool trueTypeFileForFont(const KvFontDescriptor& font, KvString& fileName);
 
   // --- objects of other modules; null by default

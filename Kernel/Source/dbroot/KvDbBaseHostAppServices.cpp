@@ -3,6 +3,7 @@
 #include "KvAssert.h"
 #include "KvError.h"
 #include "KvRxInit.h"
+#include "gi/KvTrueTypeFont.h"
 #include <cstdlib>
 
 KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseHostAppServices, KvRxObject);
@@ -47,7 +48,11 @@ KvString KvDbBaseHostAppServices::getAlternateFontName() const { return KvString
 KvString KvDbBaseHostAppServices::getFontMapFileName() const { return KvString(); }
 KvString KvDbBaseHostAppServices::getPreferableFont(const KvString&, KvTagFontType) { return KvString(); }
 KvString KvDbBaseHostAppServices::getSubstituteFont(const KvString&, KvTagFontType) { return KvString(); }
-bool KvDbBaseHostAppServices::trueTypeFileForFont(const KvFontDescriptor&, KvString&) { return false; }
+bool KvDbBaseHostAppServices::trueTypeFileForFont(const KvFontDescriptor& font, KvString& fileName) {
+  const KvString found = kvInstalledFontFile(font);
+  if (!found.isEmpty()) fileName = found;
+  return !found.isEmpty();
+}
 
 KvSmartPtr<KvGsDevice> KvDbBaseHostAppServices::gsBitmapDevice(KvRxObject*, KvRxObject*, KvUInt32) { return nullptr; }
 KvDbHeaderFiler* KvDbBaseHostAppServices::headerFiler() { return nullptr; }

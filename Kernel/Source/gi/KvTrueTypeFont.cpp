@@ -3,8 +3,10 @@
 
 #include "Gi/KvGiTextStyle.h"
 #include "KvError.h"
+#include "KvPath.h"
 #include "KvStreamBuf.h"
 #include <algorithm>
+#include <filesystem>
 #include <map>
 #include <mutex>
 #include <vector>
@@ -88,41 +90,58 @@ private:
   const double m_capitalHeight, m_deviation;
 };
 
-// --- collections, which contain several fonts
+// --- typefaces and their styles
 
-bool isFamilyOf(FT_Face face, const KvString& typeface) {
-  if (typeface.iCompare(KvString::fromUtf8(face->family_name ? face->family_name : "")) == 0) return true;
-  for (FT_UInt i = 0; i < FT_Get_Sfnt_Name_Count(face); ++i) { // names in the languages of the users
+// Returns the names by which users choose the font, in several languages. Condensed and light fonts have names of their
+// own, unlike in FT_Face.
+std::vector<KvString> typefacesOf(FT_Face face) {
+  std::vector<KvString> names;
+  for (FT_UInt i = 0; i < FT_Get_Sfnt_Name_Count(face); ++i) {
     FT_SfntName name;
     if (FT_Get_Sfnt_Name(face, i, &name) != 0 || name.name_id != TT_NAME_ID_FONT_FAMILY ||
         name.platform_id != TT_PLATFORM_MICROSOFT)
       continue;
     std::vector<FT_Byte> bytes(name.string, name.string + name.string_len / 2 * 2); // big-endian
     for (size_t at = 0; at < bytes.size(); at += 2) std::swap(bytes[at], bytes[at + 1]);
-    if (typeface.iCompare(KvString::fromUtf16(bytes.data(), bytes.size() / 2)) == 0) return true;
+    names.push_back(KvString::fromUtf16(bytes.data(), bytes.size() / 2));
   }
-  return false;
+  if (names.empty() && face->family_name) names.push_back(KvString::fromUtf8(face->family_name));
+  return names;
+}
+
+// Greater if the font is bold and italic as wanted.
+int fitOf(FT_Long style, KvUInt32 wanted) {
+  const auto fits = [=](KvUInt32 flag, FT_Long styleFlag) { return !(wanted & flag) == !(style & styleFlag); };
+  return 2 * fits(KvFontDescriptor::kBold, FT_STYLE_FLAG_BOLD) + fits(KvFontDescriptor::kItalic, FT_STYLE_FLAG_ITALIC);
+}
+
+// Calls `use` with each font of a file. A collection contains several.
+template<class Open, class Use> void forEachFace(Open open, Use use) {
+  constexpr FT_Long kMostFaces = 256;
+  FT_Long numFaces = 1;
+  for (FT_Long i = 0; i < std::min(numFaces, kMostFaces); ++i) {
+    FT_Face face;
+    if (open(i, &face) != 0) continue;
+    numFaces = face->num_faces;
+    use(i, face);
+    FT_Done_Face(face);
+  }
 }
 
 // Returns the number of the font with the typeface, if possible also bold and italic as wanted; 0 if there is none.
 FT_Long chooseFace(FT_Library library, const std::vector<KvUInt8>& bytes, const KvFontDescriptor& wanted) {
-  constexpr FT_Long kMostFaces = 256;
-  FT_Long chosen = 0, numFaces = 1;
-  for (FT_Long i = 0, best = -1; i < std::min(numFaces, kMostFaces); ++i) {
-    FT_Face face;
-    if (FT_New_Memory_Face(library, bytes.data(), static_cast<FT_Long>(bytes.size()), i, &face) != 0) continue;
-    numFaces = face->num_faces;
-    const auto fits = [&](KvUInt32 flag, FT_Long style) {
-      return !(wanted.flags & flag) == !(face->style_flags & style);
-    };
-    const FT_Long fit =
-        2 * fits(KvFontDescriptor::kBold, FT_STYLE_FLAG_BOLD) + fits(KvFontDescriptor::kItalic, FT_STYLE_FLAG_ITALIC);
-    if (fit > best && isFamilyOf(face, wanted.typeface)) {
-      chosen = i;
-      best = fit;
-    }
-    FT_Done_Face(face);
-  }
+  FT_Long chosen = 0;
+  int best = -1;
+  const auto open = [&](FT_Long i, FT_Face* face) {
+    return FT_New_Memory_Face(library, bytes.data(), static_cast<FT_Long>(bytes.size()), i, face);
+  };
+  forEachFace(open, [&](FT_Long i, FT_Face face) {
+    const auto isWanted = [&](const KvString& name) { return name.iCompare(wanted.typeface) == 0; };
+    const int fit = fitOf(face->style_flags, wanted.flags);
+    if (fit <= best || !std::ranges::any_of(typefacesOf(face), isWanted)) return;
+    chosen = i;
+    best = fit;
+  });
   return chosen;
 }
 
@@ -207,4 +226,48 @@ KvSmartPtr<KvFont> kvReadTrueTypeFont(KvStreamBuf& file, const KvFontDescriptor*
   std::vector<KvUInt8> bytes(size);
   file.getBytes(bytes.data(), static_cast<KvUInt32>(size));
   return KvRxObjectImpl<TrueTypeFont, KvFont>::createObject(std::move(bytes), name == "ttcf" ? wanted : nullptr);
+}
+
+// --- installed fonts
+
+namespace {
+
+struct InstalledFont {
+  KvString fileName;
+  FT_Long style;
+};
+using InstalledFonts = std::multimap<KvString, InstalledFont, KvString::lessnocase>; // by typeface
+
+InstalledFonts findInstalledFonts() {
+  namespace fs = std::filesystem;
+  InstalledFonts fonts;
+  FT_Library library;
+  if (FT_Init_FreeType(&library) != 0) return fonts;
+  std::error_code unreadable;
+  for (const KvString& folder : kvSystemFontFolders())
+    for (fs::directory_iterator file(kvNativePath(folder), unreadable), end; !unreadable && file != end;
+         file.increment(unreadable)) {
+      const fs::path path = file->path();
+      const KvString extension = kvFromNativePath(path.extension().c_str()).makeLower();
+      if (extension != L".ttf" && extension != L".ttc" && extension != L".otf") continue;
+      forEachFace(
+          [&](FT_Long i, FT_Face* face) { return FT_New_Face(library, path.c_str(), i, face); },
+          [&](FT_Long, FT_Face face) {
+            for (const KvString& typeface : typefacesOf(face))
+              fonts.emplace(typeface, InstalledFont{kvFromNativePath(path.filename().c_str()), face->style_flags});
+          });
+    }
+  FT_Done_FreeType(library);
+  return fonts;
+}
+
+} // namespace
+
+KvString kvInstalledFontFile(const KvFontDescriptor& wanted) {
+  static const InstalledFonts fonts = findInstalledFonts();
+  const auto [first, last] = fonts.equal_range(wanted.typeface);
+  const auto best = std::max_element(first, last, [&](const auto& a, const auto& b) {
+    return fitOf(a.second.style, wanted.flags) < fitOf(b.second.style, wanted.flags);
+  });
+  return best == last ? KvString() : best->second.fileName;
 }
