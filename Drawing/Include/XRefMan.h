@@ -44,7 +44,8 @@ public:
 
   // Loads the xref; the block may be open for read. Returns eOk also if it is already loaded, and eNotXref if the block
   // is not an xref. Returns eFileNotFound if the file is missing; the block then shows a text with the path. Otherwise
-  // returns the error that occurred while reading or merging the drawing.
+  // returns the error that occurred while reading or merging the drawing. The application also gets a warning that
+  // names the xref.
   static KvResult load(KvDbBlockTableRecord* block);
   static KvResult load(KvDbDatabase* host, const KvString& blockName); // throws if there is no block of this name
   static KvResult load(const KvDbObjectIdArray& blocks); // continues after failures, and returns the last error

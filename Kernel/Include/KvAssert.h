@@ -16,6 +16,8 @@ KvTraceFunc kvSetTraceFunc(KvTraceFunc);
 
 #define KV_ASSERT(cond) ((cond) ? (void)0 : KvAssert(#cond, __FILE__, __LINE__))
 #define KV_FAIL() KvAssert("Invalid Execution.", __FILE__, __LINE__)
+// For a refusal, which the next statement throws: an application's KvAssertFunc is called, but nothing is written.
+#define KV_REFUSE() KvAssert("Invalid Execution.", __FILE__, __LINE__, "KVERR")
 
 // These report only the first failure in the process.
 #define KV_ASSERT_TEXT_ONCE(cond, text)                                                                                \

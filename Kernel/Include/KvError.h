@@ -12,7 +12,8 @@ class KvRxClass;
 class KvError : public std::exception {
 public:
   explicit KvError(KvResult code);
-  explicit KvError(const KvString& text); // with the code eTextError
+  KvError(KvResult code, const KvString& subject); // what the error is about, such as a name; follows the message
+  explicit KvError(const KvString& text);          // with the code eTextError
   explicit KvError(const KvChar* text);
   explicit KvError(KvErrorContext* context); // takes over the caller's reference
   KvError(const KvError&) noexcept;
@@ -31,9 +32,12 @@ private:
 };
 
 // For results that must not be ignored where there is no way to return them: kvThrowIfFailed(line->setLayer(id)).
-// Throws KvError(result) unless `result` is eOk.
+// Throws KvError(result) unless `result` is eOk. `subject` is what the call was about: a result cannot tell it.
 inline void kvThrowIfFailed(KvResult result) {
   if (result != eOk) throw KvError(result);
+}
+inline void kvThrowIfFailed(KvResult result, const KvString& subject) {
+  if (result != eOk) throw KvError(result, subject);
 }
 
 class KvError_InvalidIndex : public KvError {
@@ -44,7 +48,7 @@ public:
 
 class KvError_InvalidKey : public KvError {
 public:
-  KvError_InvalidKey();
+  explicit KvError_InvalidKey(const KvString& key = KvString());
   ~KvError_InvalidKey() override;
 };
 

@@ -195,11 +195,11 @@ void KvDrawingLoader::setFileVersion(KvDb::DwgVersion version, KvDb::MaintReleas
   KvDbFileFacts::of(database()).noteLoad(m_pStream->fileName(), m_type, version, maintRelease);
 }
 
-void KvDrawingLoader::damaged(const KvError& error, const KvString& subject) const {
+void KvDrawingLoader::damaged(const KvError& error, const KvString& subject, KvMessage repair) const {
   KvDbAuditInfo* audit = getAuditInfo();
   if (!audit) throw error;
   KvDbBaseHostAppServices& host = kvdbHostOf(database());
-  audit->reportError(subject, error.description(), host.formatMessage(msgIsInvalid), host.formatMessage(msgRemoved));
+  audit->reportError(subject, error.description(), host.formatMessage(msgIsInvalid), host.formatMessage(repair));
   audit->errorsFound(1);
   audit->errorsFixed(1);
 }

@@ -5,6 +5,7 @@
 
 #include "DbFilerController.h"
 #include "DbIOModule.h"
+#include "KvMessages.h"
 #include "Variables/StoredVariables.h"
 #include <deque>
 #include <optional>
@@ -34,8 +35,8 @@ protected:
 
   // --- for the derived classes
   void setFileVersion(KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
-  // Throws the error. If the drawing is being recovered, reports and counts it instead.
-  void damaged(const KvError& error, const KvString& subject = KvString()) const;
+  // Throws the error. If the drawing is being recovered, reports and counts it instead, and what was done about it.
+  void damaged(const KvError& error, const KvString& subject = KvString(), KvMessage repair = msgRemoved) const;
   // For damage that never prevents loading: reports it in a recovery, otherwise warns the application.
   void dispensable(const KvError& error) const;
   // Assigns the id to a new object, which must be open for write, and adds its class to the drawing.

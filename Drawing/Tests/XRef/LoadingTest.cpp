@@ -97,6 +97,7 @@ TEST_F(Loading, aMissingFileIsNamedAndADamagedOneLeavesAMark) {
   attach(database, "Gone");
   expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::loadAll(database), eFileNotFound); }});
   EXPECT_EQ(events.heard, "start0 a0 r0 a4 r4 aborted ");
+  EXPECT_EQ(services.warnings.back().second, L"Gone: File not found: Gone.dwg");
   EXPECT_EQ(block("Gone")->xrefStatus(), KvDb::kXrfFileNotFound);
   EXPECT_EQ(KvDbTextPtr(block("Gone")->newIterator()->entity())->textString(), L"Xref Gone.dwg");
   std::ofstream(folder / "Gone.dwg") << "no drawing";

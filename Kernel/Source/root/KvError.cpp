@@ -20,9 +20,14 @@ KvString messageOf(KvResult code, const KvMsgArgs& args = {}) noexcept {
 
 class CodeContext : public KvErrorContext {
 public:
-  KvString description() const override { return messageOf(m_code); }
+  KvString description() const override {
+    KvString text = messageOf(m_code);
+    if (text.right(2) == L": ") text = text.left(text.getLength() - 2); // the message has a place for the subject
+    return m_subject.isEmpty() ? text : text + L": " + m_subject;
+  }
   KvResult code() const override { return m_code; }
   KvResult m_code;
+  KvString m_subject;
 };
 
 class TextContext : public KvErrorContext {
@@ -51,10 +56,11 @@ public:
 
 template<class Context> KvSmartPtr<Context> newContext() { return KvRxObjectImpl<Context>::createObject(); }
 
-KvErrorContext* codeContext(KvResult code) {
+KvErrorContext* codeContext(KvResult code, const KvString& subject = KvString()) {
   KV_ASSERT(code != eOk); // many callers return the code as a result, and 0 would mean success
   auto context = newContext<CodeContext>();
   context->m_code = code == eOk ? eTextError : code;
+  context->m_subject = subject;
   return context.detach();
 }
 
@@ -87,6 +93,7 @@ KvString KvErrorContext::completeDescription() const {
 }
 
 KvError::KvError(KvResult code) : m_pContext(codeContext(code)) {}
+KvError::KvError(KvResult code, const KvString& subject) : m_pContext(codeContext(code, subject)) {}
 KvError::KvError(const KvString& text) : m_pContext(textContext(text)) {}
 KvError::KvError(const KvChar* text) : KvError(KvString(text)) {}
 KvError::KvError(KvErrorContext* context) : m_pContext(context ? context : codeContext(eTextError)) {}
@@ -133,7 +140,7 @@ const char* KvError::what() const noexcept {
 
 KvError_InvalidIndex::KvError_InvalidIndex() : KvError(eInvalidIndex) {}
 KvError_InvalidIndex::~KvError_InvalidIndex() = default;
-KvError_InvalidKey::KvError_InvalidKey() : KvError(eKeyNotFound) {}
+KvError_InvalidKey::KvError_InvalidKey(const KvString& key) : KvError(eKeyNotFound, key) {}
 KvError_InvalidKey::~KvError_InvalidKey() = default;
 
 KvError_NotThatKindOfClass::KvError_NotThatKindOfClass(const KvRxClass* from, const KvRxClass* to)

@@ -41,9 +41,11 @@ KvError systemError(const KvString& path, int reason) {
   return KvError(path + L": " + KvString::fromUtf8(std::generic_category().message(reason)));
 }
 
-[[noreturn]] void throwFileError(const KvString& path, int reason) {
-  if (reason == ENOENT || reason == ENOTDIR) throw KvError_FileNotFound(path);
-  throw systemError(path, reason);
+[[noreturn]] void throwFileError(const KvString& path, int reason, bool isCreating = false) {
+  if (reason != ENOENT && reason != ENOTDIR) throw systemError(path, reason);
+  KvError_FileNotFound error(path);
+  if (isCreating) error.attachPreviousError(KvError(L"its folder does not exist"));
+  throw error;
 }
 
 int openFlags(Kvg::FileAccessMode access, Kvg::FileCreationDisposition disposition) {
@@ -65,7 +67,7 @@ int openRegularFile(const KvString& path, int flags) {
   flags |= O_CLOEXEC | O_NOCTTY | O_NONBLOCK; // opening a pipe or a terminal must not block: it is rejected below
   FileHandle file(untilNotInterrupted([&] { return open(native.c_str(), flags, 0666); }));
   struct stat status;
-  if (file < 0 || fstat(file, &status) != 0) throwFileError(path, errno);
+  if (file < 0 || fstat(file, &status) != 0) throwFileError(path, errno, flags & O_CREAT);
   if (!S_ISREG(status.st_mode)) throw KvError(path + L": not a regular file");
   return file.detach();
 }

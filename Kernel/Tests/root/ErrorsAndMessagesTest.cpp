@@ -50,6 +50,8 @@ TEST_F(Errors, tellCodeAndTextToEveryKindOfHandler) {
       {KvError(L"Straße gesperrt"), 499, "Straße gesperrt"},
       {KvError_InvalidIndex(), 28, "Index out of range"},
       {KvError_InvalidKey(), 26, "Not found"},
+      {KvError(eInvalidName, L"x*y"), 37, "Invalid or missing name: x*y"},
+      {KvError(eFileNotFound), 57, "File not found"},
       {KvError_FileNotFound(L"a.dwg"), 57, "File not found: a.dwg"},
       {KvError_NotThatKindOfClass(KvErrorContext::desc(), nullptr), 303,
        "Object of another class: KvErrorContext -> ?"},

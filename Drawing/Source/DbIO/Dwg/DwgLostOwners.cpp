@@ -141,7 +141,7 @@ void KvDwgRecovery::putInPlace(KvDbObject* object, const KvDbObjectId& id) {
   id->bindObject(object);
   m_loader.markClosed(object);
   m_loader.composeLater(id);
-  damaged(KvError_DwgDamaged(L"its record is lost, and a new object takes its place"), kvDbGetObjectIdName(id));
+  damaged(KvError_DwgDamaged(L"its record is lost"), kvDbGetObjectIdName(id), msgReplaced);
 }
 
 // --- records of tables

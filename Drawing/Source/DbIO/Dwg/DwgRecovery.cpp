@@ -46,7 +46,7 @@ KvDwgObjectMap KvDwgRecovery::recoverObjectMap() {
   try {
     listed = m_loader.m_pContainer->objectMap();
   } catch (const KvError_DwgDamaged& damage) {
-    damaged(damage);
+    damaged(damage, KvString(), msgRebuilt);
     m_isMapLost = true;
     return search();
   }
@@ -60,7 +60,7 @@ KvDwgObjectMap KvDwgRecovery::recoverObjectMap() {
   const KvDwgObjectMap found = search();
   for (const KvDwgObjectPlace& entry : doubtful)
     if (std::ranges::binary_search(found, entry.handle, {}, &KvDwgObjectPlace::handle))
-      damaged(KvError_DwgDamaged(L"object map"), KvDbHandle(entry.handle).ascii());
+      damaged(KvError_DwgDamaged(L"object map"), KvDbHandle(entry.handle).ascii(), msgCorrected);
   map.insert(map.end(), found.begin(), found.end());
   map.insert(map.end(), doubtful.begin(), doubtful.end());
   kvDwgSortObjectMap(map);
@@ -102,7 +102,7 @@ void KvDwgRecovery::recoverTables() {
     if (!slot.cls || slot.id->objectClass() == slot.cls) continue;
     if (slot.id == &tables.vxTableId() && m_loader.getDwgVer() > KvDb::vAC15) continue;
     const bool isReported = !m_loader.m_hasVariables || (!slot.id->isNull() && (*slot.id)->flags(kErasedPermanently));
-    if (!isReported) damaged(KvError_DwgDamaged(slot.cls->name() + L" is missing"));
+    if (!isReported) damaged(KvError_DwgDamaged(slot.cls->name() + L" is missing"), KvString(), msgRebuilt);
     *slot.id = KvDbObjectId();
     for (const KvDbObjectId& id : idsOf([&](const KvRxClass* cls) { return cls == slot.cls; }))
       if (slot.id->isNull() && !id.openObject().isNull()) *slot.id = id;
@@ -147,7 +147,7 @@ void KvDwgRecovery::recoverSpaces(const KvDbObjectId& modelSpace, const KvDbObje
       if (found.isNull() && isIt(id)) found = id;
     if (found.isNull() && listed.isErased() && kvdbRefersTo(filed, KvDbBlockTableRecord::desc())) found = filed;
     if (found.isNull()) continue;
-    damaged(KvError_DwgDamaged(L"the block table does not name this block"), kvDbGetObjectIdName(found));
+    damaged(KvError_DwgDamaged(L"the block table does not name this block"), kvDbGetObjectIdName(found), msgCorrected);
     table->setSpace(which, found);
     found->setOwnerId(table->objectId());
     m_loader.addReference(found, KvDb::kHardOwnershipRef);

@@ -26,7 +26,9 @@ public:
 
 private:
   KvDbDatabase* database() const { return m_loader.database(); }
-  void damaged(const KvError& error, const KvString& subject = KvString()) const { m_loader.damaged(error, subject); }
+  void damaged(const KvError& error, const KvString& subject = KvString(), KvMessage repair = msgRemoved) const {
+    m_loader.damaged(error, subject, repair);
+  }
   KvDbObjectId idOf(KvUInt64 handle) const { return database()->getKvDbObjectId(handle); }
   KvDbObjectIdArray idsOf(const std::function<bool(const KvRxClass*)>& isWanted);
 

@@ -396,7 +396,7 @@ void KvDxfFileLoader::readBlock() {
     block.isNull() ? m_filer.skipNextRecord() : readEntity(block->objectId());
     return true;
   });
-  if (!isAt("ENDBLK")) return damaged(m_lines.errorAt(m_filer.tell(), L"ENDBLK is missing"));
+  if (!isAt("ENDBLK")) return damaged(m_lines.errorAt(m_filer.tell(), L"ENDBLK is missing"), KvString(), msgCorrected);
   const KvDbObjectPtr end = loadObjectAt(0);
   if (block.isNull() || end.isNull()) return drop(end);
   end->setOwnerId(block->objectId());

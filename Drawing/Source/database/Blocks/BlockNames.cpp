@@ -52,7 +52,7 @@ void KvDbBlockTableRecordImpl::checkNewName(const KvString& name) const {
   if (name == m_baseName) return;
   if (name.isEmpty()) throw KvError(eEmptyName);
   const bool isUndo = isDBRO() && KvDbDatabaseState::getImpl(database())->isPerformingDbUndo();
-  if (kvdbIsAnonymousName(name) && name.getLength() > 2 && !isUndo) throw KvError(eBlockNotFound);
+  if (kvdbIsAnonymousName(name) && name.getLength() > 2 && !isUndo) throw KvError(eBlockNotFound, name);
   KvDbSymbolTableRecordImpl::checkNewName(numberedName(name));
 }
 

@@ -166,7 +166,7 @@ KvDbBlockTableRecordPtr newBlockLike(const KvDbBlockTableRecord* original, const
 }
 
 void checkBlockName(const KvString& name) {
-  if (name.find(L'|') >= 0 || name.iCompare(modelSpaceStr) == 0) throw KvError(eInvalidName);
+  if (name.find(L'|') >= 0 || name.iCompare(modelSpaceStr) == 0) throw KvError(eInvalidName, name);
 }
 
 bool showsItself(const KvDbBlockTableRecordPtr& block) {
@@ -183,7 +183,7 @@ KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const 
   checkBlockName(name);
   const KvDbDatabase* source = original->database();
   if (!KvDbSymUtil::getBlockId(name, source).isNull() && (name != original->getName() || source == destination))
-    throw KvError(eBlockConflict);
+    throw KvError(eBlockConflict, name);
   const KvDbBlockTableRecordPtr block = newBlockLike(original, name);
   const KvDbBlockTablePtr table = destination->getBlockTableId().safeOpenObject(KvDb::kForWrite);
   KvDbObjectIdArray formerEntities, formerContent;
@@ -206,7 +206,7 @@ KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const 
   markIfDynamic(block, name);
   kvdbRemapReferences(block, formerEntities);
   kvdbEraseReplaced(formerContent);
-  if (showsItself(block)) throw KvError(eBlockConflict); // the whole insert is undone
+  if (showsItself(block)) throw KvError(eBlockConflict, name); // the whole insert is undone
   return block->objectId();
 }
 
@@ -234,7 +234,7 @@ KvDbObjectId KvDbDatabase::insert(const KvString& sourceBlockName, const KvStrin
                                   bool) {
   if (!source) throw KvError(eNoDatabase);
   const KvDbObjectId block = KvDbSymUtil::getBlockId(sourceBlockName, source);
-  if (block.isNull()) throw KvError(eBlockNotFound);
+  if (block.isNull()) throw KvError(eBlockNotFound, sourceBlockName);
   return kvdbInsertAsNamedBlock(this, blockName, block);
 }
 

@@ -82,7 +82,7 @@ KvResult KvDbEntity::setLinetype(KvDbObjectId id, bool doSubents) {
 KvResult KvDbEntity::setLinetype(const KvString& name, bool doSubents) {
   if (!database()) throw KvError(eNoDatabase);
   const KvDbObjectId id = KvDbSymUtil::getLinetypeId(name, database());
-  if (id.isNull()) throw KvError(eInvalidName);
+  if (id.isNull()) throw KvError(eInvalidName, name);
   return setLinetype(id, doSubents);
 }
 
@@ -201,7 +201,7 @@ KvString KvDbEntity::material() const {
 KvResult KvDbEntity::setMaterial(const KvString& name, bool doSubents) {
   if (!database()) throw KvError(eNoDatabase);
   const KvDbObjectId id = KvDbDictionaryPtr(database()->getMaterialDictionaryId(true).safeOpenObject())->getAt(name);
-  if (id.isNull()) throw KvError(eInvalidName);
+  if (id.isNull()) throw KvError(eInvalidName, name);
   return setMaterial(id, doSubents);
 }
 

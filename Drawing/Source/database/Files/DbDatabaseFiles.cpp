@@ -49,7 +49,9 @@ void KvDbDatabase::writeFile(KvStreamBuf* stream, const KvDbWriteOptions& option
 }
 
 void KvDbDatabase::writeFile(const KvString& path, const KvDbWriteOptions& options) {
-  writeFile(kvOpenToReplace(path).get(), options);
+  const KvSmartPtr<KvStreamBuf> file = kvOpenToReplace(path);
+  file->secureRoom(0); // opens it: a missing folder is reported before the drawing is converted
+  writeFile(file.get(), options);
 }
 
 bool KvDbDatabase::isDatabaseLoading() const { return KvDbDatabaseState::getImpl(this)->isDatabaseLoading(); }

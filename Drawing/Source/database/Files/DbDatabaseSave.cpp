@@ -84,11 +84,11 @@ template<class Write> void saveBy(KvDbDatabase* database, Write write) {
     write();
   } catch (const KvError& error) {
     KvTrace(L"Exception (%ls) during file saving!\n", error.description().c_str());
-    KV_ASSERT(false);
+    KvAssert("false", __FILE__, __LINE__, "KVERR");
     throw;
   } catch (...) {
     KvTrace(L"Unknown Exception during file saving!\n");
-    KV_ASSERT(false);
+    KvAssert("false", __FILE__, __LINE__, "KVERR");
     throw;
   }
 }

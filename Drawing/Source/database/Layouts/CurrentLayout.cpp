@@ -225,7 +225,7 @@ void KvDbDatabase::setCurrentLayout(const KvDbObjectId& layout) {
 
 void KvDbDatabase::setCurrentLayout(const KvString& name) {
   const KvDbObjectId id = findLayoutNamed(name);
-  if (id.isNull()) throw KvError(eLayoutNotFound);
+  if (id.isNull()) throw KvError(eLayoutNotFound, name);
   setCurrentLayout(id);
 }
 

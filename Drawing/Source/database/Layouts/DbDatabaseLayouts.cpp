@@ -36,7 +36,7 @@ KvString KvDbDatabase::findActiveLayout(bool allowModel) const {
 // --- creating
 
 KvDbObjectId KvDbDatabase::createLayout(const KvString& name, KvDbObjectId* blockId) {
-  if (!KvDbLayoutImpl::isValidLayoutName(name)) throw KvError(eBadLayoutName);
+  if (!KvDbLayoutImpl::isValidLayoutName(name)) throw KvError(eBadLayoutName, name);
   const KvDbDatabasePtr kept(this);
   KvDbObjectId block, layout;
   kvdbUnlessRefused(this, [&] {
@@ -49,7 +49,7 @@ KvDbObjectId KvDbDatabase::createLayout(const KvString& name, KvDbObjectId* bloc
 
 KvDbLayoutPtr createLayout(KvDbDatabase* database, const KvString& name, KvDbObjectId block) {
   if (!database) throw KvError(eNoDatabase);
-  if (!KvDbLayoutImpl::isValidLayoutName(name)) throw KvError(eBadLayoutName);
+  if (!KvDbLayoutImpl::isValidLayoutName(name)) throw KvError(eBadLayoutName, name);
   const KvDbDatabasePtr kept(database);
   const KvDbLayoutPtr layout = KvDbLayout::createObject();
   layout->setLayoutName(name);
@@ -105,6 +105,7 @@ void KvDbDatabase::renameLayout(const KvString& oldName, const KvString& newName
   try {
     KvDbTransactImpl::getImpl(this)->notifyOfChange(
         [=, this] { Notices::fire(this, &Listener::layoutToBeRenamed, oldName, newName, id); });
+    if (id.isNull()) throw KvError(eNullObjectId, oldName);
     renameUnrecorded(this, id, newName);
   } catch (...) {
     Notices::fire(this, &Listener::abortLayoutRename, oldName, newName, id);
@@ -158,7 +159,7 @@ void eraseLayoutAndBlock(KvDbDatabase* database, const KvDbObjectId& id) {
 void KvDbDatabase::deleteLayout(const KvString& name) {
   const KvDbDatabasePtr kept(this);
   const KvDbObjectId id = findLayoutNamed(name);
-  if (id.isErased()) throw KvError_InvalidKey();
+  if (id.isErased()) throw KvError_InvalidKey(name);
   try {
     Notices::fire(this, &Listener::layoutToBeRemoved, name, id);
     const KvDbObjectId block = KvDbLayoutPtr(id.safeOpenObject())->getBlockTableRecordId();

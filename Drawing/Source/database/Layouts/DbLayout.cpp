@@ -46,19 +46,19 @@ void KvDbLayoutImpl::checkNewName(KvDbLayout* layout, const KvString& name) {
   if (reading<KvDbLayoutImpl>(layout)->isModelLayout()) throw KvError(eModelLayoutName);
   if (!layout->isDBRO()) return;
   // undo restores any name that was read from a file
-  if (!isValidLayoutName(name) && !layout->database()->isUndoing()) throw KvError(eBadLayoutName);
+  if (!isValidLayoutName(name) && !layout->database()->isUndoing()) throw KvError(eBadLayoutName, name);
   layout->assertWriteEnabled(false, false);
   const KvDbDictionaryPtr layouts = openListWith(layout);
   const KvDbObjectId holder = layouts.isNull() ? layout->objectId() : layouts->getAt(name);
   if (name.isEmpty() ? !layouts.isNull() : !holder.isNull() && holder != layout->objectId())
-    throw KvError(eLayoutNameInUse);
+    throw KvError(eLayoutNameInUse, name);
 }
 
 void KvDbLayout::setLayoutName(const KvString& name) {
   Impl::checkNewName(this, name);
   Impl* impl = writing<Impl>(this); // any error of a reactor is thrown here, before the entry is renamed
   if (const KvDbDictionaryPtr layouts = isDBRO() ? openListWith(this) : nullptr; !layouts.isNull())
-    if (!layouts->setName(layouts->nameAt(objectId()), name)) throw KvError(eLayoutNameInUse);
+    if (!layouts->setName(layouts->nameAt(objectId()), name)) throw KvError(eLayoutNameInUse, name);
   impl->m_layoutName = name;
 }
 

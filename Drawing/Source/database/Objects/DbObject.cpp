@@ -157,13 +157,13 @@ KvResult KvDbObject::upgradeOpen() {
 void KvDbObject::assertReadEnabled() const {
   if (getFlags(KvDbObjectImpl::kReadEnabled)) [[likely]]
     return;
-  KV_FAIL();
+  KV_REFUSE();
   throw KvError(eNotOpenForRead);
 }
 
 void KvDbObject::assertNotifyEnabled() const {
   if (m_pImpl->isNotifyEnabled()) return;
-  KV_FAIL();
+  KV_REFUSE();
   throw KvError(eNotOpenForNotify);
 }
 

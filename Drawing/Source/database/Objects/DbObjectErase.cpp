@@ -91,7 +91,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   KvDbObjectImpl* newImpl = newObject->m_pImpl;
   const auto checkPair = [&] {
     if (oldImpl->isDBRO() && !newImpl->isDBRO()) return;
-    KV_FAIL();
+    KV_REFUSE();
     throw KvError(eBadPairing);
   };
   checkPair();
@@ -149,7 +149,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
 static KvDbObjectPtr openToSwap(const KvDbObject* object, const KvDbObjectId& otherId) {
   KvDbObjectPtr other;
   if (otherId.openObject(other, KvDb::kForWrite, true) != eOk || !object->isDBRO() || !other->isDBRO()) {
-    KV_FAIL();
+    KV_REFUSE();
     throw KvError(eNoDatabase);
   }
   if (object->database() != other->database()) throw KvError(eDifferentDatabase);

@@ -251,7 +251,7 @@ void KvDbDatabase::loadLineTypeFile(const KvString& namePattern, const KvString&
     loader.load(name, header.rest(), pattern);
     hasLoaded = true;
   }
-  if (!hasLoaded) throw KvError(eNoLinetype);
+  if (!hasLoaded) throw KvError(eNoLinetype, namePattern);
 }
 
 void kvDbSaveLineTypeFile(KvDbDatabase& database, KvStreamBuf& stream, KvDb::TextFileEncoding encoding) {

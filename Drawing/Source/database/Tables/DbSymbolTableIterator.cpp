@@ -61,7 +61,7 @@ bool KvDbSymbolTableIterator::seek(const KvDbObjectId& id) {
 
 KvDbObjectId KvDbSymbolTableIterator::getRecordId() const {
   if (done()) {
-    KV_FAIL();
+    KV_REFUSE();
     throw KvError_InvalidIndex();
   }
   if (m_position < 0) return leading(m_pTable).end()[m_position];

@@ -17,7 +17,7 @@ KvString KvDbSymbolTableRecord::getName() const { return reading<Impl>(this)->ge
 void KvDbSymbolTableRecord::setName(const KvString& name) {
   assertWriteEnabled(false, false);
   const KvString decoded = name.isEmpty() ? name : KvCharMapper::convertCIFcoding(name);
-  if (implOf<Impl>(this)->verifyName(decoded, false) >= 0) throw KvError(eInvalidName);
+  if (implOf<Impl>(this)->verifyName(decoded, false) >= 0) throw KvError(eInvalidName, name);
   implOf<Impl>(this)->checkNewName(decoded);
   Impl* impl = writing<Impl>(this);
   impl->setName(decoded);

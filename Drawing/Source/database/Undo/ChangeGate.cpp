@@ -41,7 +41,7 @@ enum class KvUndoRecord {
 // Throws eNotOpenForWrite unless the object is being read.
 [[gnu::noinline]] void checkBeingRead(const KvDbObject* object, const KvDbObjectImpl* impl) {
   if (impl->isBeingRead()) return;
-  KV_FAIL();
+  KV_REFUSE();
   throw KvError_WithId(eNotOpenForWrite, impl->objectId(), object->isA() ? object->isA()->name() : KvString());
 }
 

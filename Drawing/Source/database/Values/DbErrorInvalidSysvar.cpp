@@ -71,7 +71,7 @@ const KvInvalidSysvarValueErrCtx* limitsOf(const KvError& error) {
 }
 
 void reportOnce(std::atomic_flag& reported) {
-  if (!reported.test_and_set()) KvAssert("Invalid Execution.", __FILE__, __LINE__, "KVERR");
+  if (!reported.test_and_set()) KV_REFUSE();
 }
 std::atomic_flag s_reportedName = ATOMIC_FLAG_INIT, s_reportedLimits = ATOMIC_FLAG_INIT;
 

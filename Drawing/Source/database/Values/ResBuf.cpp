@@ -79,7 +79,7 @@ std::atomic<int> s_idxToAssertByZero{0};
   }
 #define SETTER_TAKES(condition)                                                                                        \
   if (!(condition)) {                                                                                                  \
-    KV_FAIL();                                                                                                         \
+    KV_REFUSE();                                                                                                       \
     throw KvError_InvalidResBuf();                                                                                     \
   }
 
@@ -372,7 +372,7 @@ void KvResBuf::copyFrom(const KvRxObject* source) {
   const int code = other->m_nRestype;
   setRestype(code);
   if (kindOf(code) == Kind::Unknown && !holdsObject(code) && code != kRtColor && !isMarker(code)) {
-    KV_FAIL();
+    KV_REFUSE();
     throw KvError(eBadTypedData);
   }
   factoryOf(code).copy(m_value, other->m_value);
@@ -392,6 +392,6 @@ bool KvResBuf::operator==(const KvResBuf& other) const {
   if (kind == Kind::Point) return getPoint3d() == other.getPoint3d();
   if (kind == Kind::BinaryChunk) return getBinaryChunk() == other.getBinaryChunk();
   if (kind != Kind::Unknown) return integer() == other.integer();
-  KV_FAIL();
+  KV_REFUSE();
   throw KvError(eBadTypedData);
 }

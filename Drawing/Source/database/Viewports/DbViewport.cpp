@@ -212,7 +212,7 @@ void KvDbViewport::setGsView(KvGsView* view) {
 }
 
 void KvDbViewport::updateDisplay() const {
-  KV_FAIL();
+  KV_REFUSE();
   throw KvError(eNotApplicable);
 }
 

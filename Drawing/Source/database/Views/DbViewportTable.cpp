@@ -76,7 +76,7 @@ void KvDbViewportTable::SetActiveViewport(const KvDbObjectId& id) {
 }
 
 void KvDbViewportTable::DeleteConfiguration(const KvString& name) {
-  if (!has(name)) throw KvError(eKeyNotFound);
+  if (!has(name)) throw KvError(eKeyNotFound, name);
   for (const KvDbViewportTableRecordPtr& tile : reading<Impl>(this)->tiles()) {
     if (tile->getName().iCompare(name) != 0) continue;
     KvResult refused = tile->upgradeOpen();

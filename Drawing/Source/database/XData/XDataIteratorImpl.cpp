@@ -106,7 +106,7 @@ KvDbHandle KvXDataIteratorImpl::getHandle() const {
 KvUInt8* KvXDataIteratorImpl::beforeWriteItem(int restype, KvUInt32 size) {
   const int code = m_form & kXrecord ? restype : restype - 1000;
   if (code < 0 || code > (m_form & kXrecord ? 0xFFFF : 0xFF)) {
-    KV_FAIL();
+    KV_REFUSE();
     throw KvError(eBadTypedData);
   }
   KV_ASSERT(m_position <= m_pBytes->size());

@@ -95,19 +95,22 @@ public:
     kvdbNotifyReactors(items(kStarted, m_pBlock->pathName()));
     const KvString wanted = m_pBlock->pathName().isEmpty() ? m_pBlock->getName() : m_pBlock->pathName();
     KvResult result = eFileNotFound;
+    KvString problem;
     bool isMissing = false;
     try {
       const KvString found = kvdbHostOf(m_pHost).findFile(wanted, m_pHost, KvDbBaseHostAppServices::kXRefDrawing);
       isMissing = found.isEmpty();
-      if (!isMissing) {
-        loadFile(found);
-        result = eOk;
-      }
+      if (isMissing) throw KvError_FileNotFound(wanted);
+      loadFile(found);
+      result = eOk;
     } catch (const KvError& error) {
       result = error.code();
+      problem = m_pBlock->getName() + L": " + error.description();
     }
-    if (result != eOk)
+    if (result != eOk) {
       kvdbXrefTransaction(m_pHost, m_late, [&] { isMissing ? markMissing(wanted) : markFailed(result); });
+      kvdbHostOf(m_pHost).warning(problem);
+    }
     kvdbNotifyReactors(m_late, items(kFinished, m_pBlock->pathName()));
     return result;
   }

@@ -234,7 +234,10 @@ TEST_F(DwgDamage, whatALostRecordOwnedComesBack) {
     for (const bool withTheRoot : {false, true}) {
       SCOPED_TRACE(testing::Message() << version << " " << withTheRoot);
       if (withTheRoot) flip(parts.recordOf(whole->getNamedObjectsDictionaryId()));
-      const KvDbDatabasePtr drawing = throughFile(recover(parts.file()), {});
+      KvDbAuditInfo audit;
+      const KvDbDatabasePtr drawing = throughFile(recover(parts.file(), &audit), {});
+      for (const KvAuditInfo::Report& report : audit.reports())
+        EXPECT_EQ(report.value.find(L"record is lost") >= 0, report.defaultValue == L"Replaced");
       for (const KvDbObjectId& id : hit) {
         EXPECT_EQ(contentOf(in(drawing, id)), contentOf(id));
         EXPECT_EQ(in(drawing, id)->ownerId().getHandle(), id->ownerId().getHandle());

@@ -79,6 +79,9 @@ TEST_F(TestDrawing, editorsHearOfDrawingsThatAreOpenedAndSaved) {
             "beginDwgOpen dwgFileOpened partialOpenNotice initialDwgFileOpenComplete endDwgOpen ");
   std::remove(path.toUtf8().c_str());
 
+  EXPECT_EQ(eventsOf([&] { EXPECT_EQ(errorCodeOf([&] { database->writeFile(path + L"/plan.dwg"); }), eFileNotFound); }),
+            ""); // its folder does not exist
+
   const std::string cut = fileOf(database, {}).substr(0, 1000);
   EXPECT_EQ(eventsOf([&] { EXPECT_THROW(services.readFile(streamOf(cut).get()), KvError); }),
             "beginDwgOpen endDwgOpen ");
