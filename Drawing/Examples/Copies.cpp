@@ -44,6 +44,22 @@ KvDbDatabasePtr doorOfItsOwn(KvDbHostAppServices& services) {
   return house->wblock({drawOn(house, doors, leaf), drawOn(house, doors, swing)}, {10, 0, 0});
 }
 
+// Erases the blocks, layers and styles that nothing needs. What only these needed is found in the next round.
+void purgeAll(KvDbDatabase* drawing) {
+  int numErased;
+  do {
+    KvDbObjectIdArray unused;
+    for (const KvDbObjectId& table :
+         {drawing->getBlockTableId(), drawing->getLayerTableId(), drawing->getLinetypeTableId(),
+          drawing->getTextStyleTableId(), drawing->getDimStyleTableId()})
+      for (const KvDbObjectId& id : KvDbSymbolTablePtr(table.safeOpenObject())->ids()) unused.append(id);
+    drawing->purge(unused);
+    numErased = 0;
+    for (const KvDbObjectId& id : unused) // the standard records refuse
+      if (id.safeOpenObject(KvDb::kForWrite)->erase() == eOk) ++numErased;
+  } while (numErased > 0);
+}
+
 } // namespace
 
 void showCopies(KvDbHostAppServices& services) {
@@ -62,9 +78,6 @@ void showCopies(KvDbHostAppServices& services) {
   KvDbBlockReferencePtr(second.value().safeOpenObject(KvDb::kForWrite))->setPosition({4, 0, 0});
   printExtents("Two doors", plan->getModelSpaceId().safeOpenObject());
 
-  KvDbObjectIdArray unused;
-  for (const KvDbObjectId& id : KvDbSymbolTablePtr(plan->getLayerTableId().safeOpenObject())->ids()) unused.append(id);
-  plan->purge(unused);
-  for (const KvDbObjectId& id : unused) kvThrowIfFailed(id.safeOpenObject(KvDb::kForWrite)->erase());
+  purgeAll(plan);
   printLayerColours("Purged", plan);
 }

@@ -1,7 +1,12 @@
-// An object class of the application, whose changes are undone and redone, and a reactor for application events.
+// An object class of the application, whose changes are undone and redone, a reactor for application events, and a
+// controller that keeps many undo steps.
 #include "Chapters.h"
 #include "DbDwgFiler.h"
+#include "DbUndoController.h"
+#include "KvRxArrayIterator.h"
 #include "RxEvent.h"
+#include <deque>
+#include <vector>
 
 namespace {
 
@@ -64,6 +69,73 @@ void changeAndUndo(KvDbDatabase* drawing) {
   tell("Aborted");
 }
 
+// --- more than one step
+
+// Keeps the newest undo steps in memory. An application can also store them in a file.
+class StepsInMemory : public KvDbUndoController {
+public:
+  static constexpr size_t kMost = 100;
+
+  void pushData(KvStreamBuf* stream, KvInt64 length, int option) override {
+    std::vector<KvUInt8> bytes(static_cast<size_t>(length));
+    stream->getBytes(bytes.data(), static_cast<KvUInt32>(length));
+    m_steps.push_back({std::move(bytes), option});
+    if (m_steps.size() > kMost) m_steps.pop_front();
+  }
+  bool hasData() const override { return !m_steps.empty(); }
+  int popData(KvStreamBuf* stream) override {
+    const Step step = m_steps.back();
+    stream->putBytes(step.bytes.data(), static_cast<KvUInt32>(step.bytes.size()));
+    m_steps.pop_back(); // only now: writing can fail
+    return step.option;
+  }
+  KvSmartPtr<KvRxIterator> newRecordIterator() const override {
+    KvArray<KvRxObjectPtr> records;
+    for (auto step = m_steps.rbegin(); step != m_steps.rend(); ++step)
+      records.append(KvRxObjectImpl<Record>::createObject(step->option));
+    return KvRxObjectImpl<KvRxArrayIterator, KvRxIterator>::createObject(records);
+  }
+  void clearData() override { m_steps.clear(); }
+
+private:
+  struct Record : KvDbUndoControllerRecord {
+    explicit Record(int option) : m_option(option) {}
+    int option() const override { return m_option; }
+    int m_option;
+  };
+  struct Step {
+    std::vector<KvUInt8> bytes;
+    int option;
+  };
+  std::deque<Step> m_steps;
+};
+
+struct UndoServices : KvDbHostAppServices {
+  KvSmartPtr<KvDbUndoController> newUndoController() override {
+    return KvRxObjectImpl<StepsInMemory, KvDbUndoController>::createObject();
+  }
+};
+
+void undoSeveralCommands() {
+  KvStaticRxObject<UndoServices> services;
+  const KvDbDatabasePtr drawing = services.createDatabase();
+  for (const double scale : {2, 3, 4}) {
+    drawing->startUndoRecord();
+    drawing->setLTSCALE(scale);
+  }
+  drawing->startUndoRecord();
+  drawing->startTransaction();
+  drawing->setLTSCALE(5);
+  drawing->abortTransaction(); // the user has cancelled the command: it is no step
+
+  std::printf("Three commands and a cancelled one. Linetypes are scaled by %g", drawing->getLTSCALE());
+  while (drawing->hasUndo()) {
+    drawing->undo();
+    std::printf(", undone: %g", drawing->getLTSCALE());
+  }
+  std::printf(".\n");
+}
+
 } // namespace
 
 void showUndo(KvDbHostAppServices& services) {
@@ -73,4 +145,5 @@ void showUndo(KvDbHostAppServices& services) {
   changeAndUndo(services.createDatabase());
   MyNote::rxUninit();
   kvrxEvent()->removeReactor(&listener);
+  undoSeveralCommands();
 }

@@ -1,7 +1,9 @@
-// Windows and plots: a layout with three viewports is shown in a window, which follows every change, and then plotted.
+// Windows and plots: a layout with three viewports is shown in a window, which follows every change. Then all layouts
+// are plotted.
 #include "Chapters.h"
 #include "DbBlockTableRecord.h"
 #include "DbCircle.h"
+#include "DbDictionary.h"
 #include "DbGsManager.h"
 #include "DbLayerTable.h"
 #include "DbLayerTableRecord.h"
@@ -9,7 +11,9 @@
 #include "DbLine.h"
 #include "DbRoot/KvDbBaseDatabasePE.h"
 #include "DbViewport.h"
+#include "Ge/KvGeBoundBlock3d.h"
 #include "SvgDevice.h"
+#include <cmath>
 #include <fstream>
 
 namespace {
@@ -69,9 +73,9 @@ void fillSheet(KvDbDatabase* drawing) {
   front->setViewDirection(-KvGeVector3d::kYAxis);
 }
 
-void write(const char* name, const SvgDevice& device) {
+void write(const std::string& name, const SvgDevice& device) {
   std::ofstream(name) << device.picture();
-  std::printf("%s is written.\n", name);
+  std::printf("%s is written.\n", name.c_str());
 }
 
 KvGiContextForDbDatabasePtr contextFor(KvDbDatabase* drawing, bool isPlot) {
@@ -95,17 +99,34 @@ void showOnScreen(KvDbDatabase* drawing) {
   write("sheet.svg", *device);
 }
 
-void plot(KvDbDatabase* drawing) {
-  constexpr int kDotsPerInch = 127;                                          // 5 for each mm
-  const auto device = SvgDevice::createObject(KvGsDCRect(0, 0, 1485, 1050)); // A4 across
+// Plots a layout on the paper of its page setup. Without a paper, everything in the layout is shown on A4.
+KvSmartPtr<SvgDevice> plot(KvDbDatabase* drawing, const KvDbObjectId& layoutId) {
+  constexpr int kDotsPerInch = 127; // 5 for each mm
+  constexpr KvUInt32 kWhite = 0xFFFFFFFF;
+  drawing->setCurrentLayout(layoutId); // the first time, this gives the layout its paper
+  const KvDbLayoutPtr layout = layoutId.safeOpenObject();
+  double width, height;
+  layout->getPlotPaperSize(width, height);
+  const bool hasPaper = width > 0 && height > 0;
+  if (!hasPaper) width = 297, height = 210;
+  const KvDbLayout::PlotRotation rotation = layout->plotRotation();
+  if (rotation == KvDbLayout::k90degrees || rotation == KvDbLayout::k270degrees) std::swap(width, height);
+  const KvGsDCRect paper(0, 0, std::lround(width * 5), std::lround(height * 5));
+
+  const auto device = SvgDevice::createObject(paper);
   const KvGiContextForDbDatabasePtr context = contextFor(drawing, true);
-  KvDbGsManager::setupPalette(device, context);
-  device->setBackgroundColor(context->paletteBackground()); // there is only paper
+  KvDbGsManager::setupPalette(device, context, nullptr, kWhite); // model space would be black
+  device->setBackgroundColor(context->paletteBackground());      // there is only paper
   const KvGsLayoutHelperPtr window = KvDbGsManager::setupActiveLayoutViews(device, context);
+  const KvSmartPtr<KvDbBaseDatabasePE> access = KvDbBaseDatabasePE::cast(drawing);
   KvGsDCRect printable;
-  KvDbBaseDatabasePE::cast(drawing)->applyLayoutSettings(printable, window, drawing, 0, kDotsPerInch);
+  KvGeBoundBlock3d extents;
+  if (hasPaper)
+    access->applyLayoutSettings(printable, window, drawing, 0, kDotsPerInch);
+  else
+    access->zoomToExtents(paper, window, drawing, extents);
   window->update();
-  write("plot.svg", *device);
+  return device;
 }
 
 } // namespace
@@ -114,5 +135,7 @@ void showWindows(KvDbHostAppServices& services) {
   const KvDbDatabasePtr drawing = createPlan(services);
   drawing->setCurrentLayout(L"Layout1");
   showOnScreen(drawing);
-  plot(drawing);
+  const KvDbDictionaryPtr layouts = drawing->getLayoutDictionaryId(false).safeOpenObject();
+  for (const KvDbDictionaryIterator& layout : *layouts)
+    write("plot-" + layout.name().toUtf8() + ".svg", *plot(drawing, layout.objectId()));
 }

@@ -5,6 +5,7 @@
 #include "DbLayerTableRecord.h"
 #include "DbLine.h"
 #include "DbSymUtl.h"
+#include "KvMemoryStream.h"
 #include "XRefMan.h"
 #include <filesystem>
 #include <random>
@@ -45,6 +46,14 @@ void showXrefs(KvDbHostAppServices& services) {
   site->writeFile(path);
   KvDbXRefMan::unload(block);
   printLayersOfPlan("Its walls red, and loaded again with trees", KvDbXRefMan::load(block), plan);
+
+  const KvSmartPtr<KvMemoryStream> saved = KvMemoryStream::createNew();
+  plan->writeFile(saved);
+  saved->rewind();
+  const KvDbDatabasePtr again = services.readFile(saved);
+  if (KvDbXRefMan::loadAll(again) != eOk) std::printf("Some xrefs are missing: the warnings name them.\n");
+  printExtents("The site in the plan, after opening it again", again->getModelSpaceId().safeOpenObject());
+
   printLayersOfPlan("Bound", KvDbXRefMan::bind(block), plan);
   std::filesystem::remove(file);
 }
