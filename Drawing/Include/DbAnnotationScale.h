@@ -25,8 +25,8 @@ public:
   // Objects of other classes are ignored.
   void copyFrom(const KvRxObject* source) override;
 
-  // Functions that access the scale object throw if it has been erased. If the drawing is destroyed, the context keeps
-  // the last values.
+  // Functions that access the scale object throw if it has been erased, except getName. If the drawing is destroyed,
+  // the context keeps the last values.
   KvString getName() const override;
   KvResult setName(const KvString& name) override;
   std::intptr_t uniqueIdentifier() const override; // 0 if it represents no scale object

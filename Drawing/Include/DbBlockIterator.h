@@ -28,7 +28,8 @@ public:
   virtual void start() = 0;
   virtual KvDbObjectId nextId() = 0;          // moves to the next entity and returns its id; null at the end
   virtual KvDbObjectId currentId() const = 0; // null at the end
-  virtual bool seek(KvDbObjectId id) = 0;     // false if the block does not contain the entity
+  // Also finds erased entities. Returns false, and goes to the end, if the block does not contain the entity.
+  virtual bool seek(KvDbObjectId id) = 0;
 };
 
 class KvDbFilteredBlockIterator : public KvDbBlockIterator {

@@ -121,8 +121,8 @@ public:
   // and DbLayoutManager.h for notifications.
   virtual KvDbObjectId findLayoutNamed(const KvString& name) const; // null if there is none
   virtual int countLayouts() const;
-  // Creates a paper-space layout with a new block as the last tab. Throws eBadLayoutName if the name is not valid. If
-  // the name is in use, a number is appended.
+  // Creates a paper-space layout with a new block as the last tab. If the name is empty or in use, the layout gets a
+  // numbered one, such as "Layout4". Throws eBadLayoutName if the name is not valid.
   virtual KvDbObjectId createLayout(const KvString& name, KvDbObjectId* block = nullptr);
   // Throws if there is no layout oldName. If newName is not allowed, throws eModelLayoutName, eBadLayoutName or
   // eLayoutNameInUse like KvDbLayout::setLayoutName.
@@ -204,8 +204,8 @@ public:
   // Exports the entities of a block to model space, or to paper space if the block is a paper space. Throws
   // eDifferentDatabase if it belongs to another drawing.
   KvSmartPtr<KvDbDatabase> wblock(KvDbObjectId block);
-  // Throws eWrongObjectType if an id belongs to another drawing, or the object is neither an entity nor a symbol table
-  // record.
+  // `basePoint` is in the current UCS. Throws eWrongObjectType if an id belongs to another drawing, or an object is
+  // neither an entity nor part of every new drawing, for example an xrecord.
   KvSmartPtr<KvDbDatabase> wblock(const KvDbObjectIdArray& ids, const KvGePoint3d& basePoint);
   // Exports into the model space of an existing drawing, without transforming the entities. Throws eNoDatabase if
   // `destination` is null, and eInvalidInput like wblockCloneObjects.
@@ -240,8 +240,10 @@ public:
   // being loaded. Do not call them during a save either, such as from its reactors: the objects are then converted to
   // the version of the file, so records that the drawing uses may seem unused. Null ids and ids of other drawings count
   // as used.
-  void purge(KvDbObjectIdArray& ids) const;   // removes the used objects from `ids`
-  void purge(KvDbObjectIdGraph& graph) const; // keeps objects that are used only by other unused objects of the graph
+  void purge(KvDbObjectIdArray& ids) const; // removes the used objects from `ids`
+  // Removes the used objects from a graph of candidates, one node for each; none is a root, and the function adds the
+  // edges. Objects that are only used by other unused ones remain in the graph, so one call finds all.
+  void purge(KvDbObjectIdGraph& graph) const;
   // adds the number of uses of ids[i] to counts[i]
   void countHardReferences(const KvDbObjectIdArray& ids, KvUInt32* counts) const;
 
@@ -374,6 +376,9 @@ public:
   // Writes to the current position of the stream. Data that the file version does not support is reported as a warning
   // to the application. After an error, the drawing is unchanged, and so is an existing file at `path`. Otherwise the
   // new file replaces it, whatever it contains.
+  //
+  // A DWG file at `path` becomes the file of the drawing (getFilename), to which `save` saves. After writing a backup,
+  // set the old name again with setFilename.
   void writeFile(KvStreamBuf* stream, const KvDbWriteOptions& options = {});
   void writeFile(const KvString& path, const KvDbWriteOptions& options = {});
   // Saves the drawing as a DWG file of the newest version in the stream that contains its old file. If the drawing
@@ -383,9 +388,10 @@ public:
   // A crash or a full disk at any moment then leaves the old drawing or the new one. Otherwise, and if too much of the
   // file is unused (see ISAVEPERCENT), the whole file is written anew.
   void save(KvStreamBuf* stream, bool savePreview = false);
-  // Likewise. Throws KvError and changes nothing unless `path` is the DWG file of this drawing, with the drawing that
-  // it last read from there or wrote there: somebody else may have saved other work. Copies of that file are accepted.
-  // Another drawing that was opened partially from the same file cannot read further objects from it afterwards.
+  // Likewise. Throws KvError and changes nothing unless `path` is getFilename(), written in the same way, and the DWG
+  // file there has the drawing that this one last read from there or wrote there: somebody else may have saved other
+  // work. Copies of that file are accepted. So a new drawing must be written with writeFile first. Another drawing that
+  // was opened partially from the same file cannot read further objects from it afterwards.
   void save(const KvString& path, bool savePreview = false);
   // The preview image, which is read from and written to files: the bytes of a bitmap (see KvThumbnailImage.h), or
   // null. The pointer is valid until the image is changed. Setting it is not recorded for undo.
@@ -398,8 +404,8 @@ public:
   bool isDatabaseLoading() const;
   bool isDatabaseConverting() const;  // while saving; changes are reverted afterwards
   bool isPerObjectConverting() const; // objects are converted one by one as they are read
-  // With bit 2 set, indexes of blocks update themselves step by step (see DbIndex.h); applications may use the other
-  // bits. Not written to files.
+  // If the bit with the value 2 is set, indexes of blocks are updated step by step (see DbIndex.h); applications may
+  // use the other bits. Not written to files.
   KvInt32 indexingMode() const;
   void setIndexingMode(KvInt32 mode);
   KvResult dwgInFields(KvDbDwgFiler* filer) override; // the header; see DbHeaderFiler.h

@@ -20,7 +20,8 @@ void kvDbSetPUCSXDIR(KvDbDatabase& database, const KvGeVector3d& axis);
 void kvDbSetPUCSYDIR(KvDbDatabase& database, const KvGeVector3d& axis);
 
 KvHandleTree* kvdbGetHandleTree(KvDbDatabase* database);
-// Assigns the handle to the object and gives it an id, but no owner. A null handle is replaced by the next free one.
+// Assigns the handle to the object and gives it an id, but no owner. A null handle is replaced by the next free one. An
+// object that has the handle already is replaced.
 // Throws eNoDatabase and eNullObject if `database` or `object` is null.
 void kvDbMakeDBR(KvDbDatabase* database, KvDbObject* object, KvDbHandle& handle);
 

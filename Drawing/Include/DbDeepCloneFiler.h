@@ -1,14 +1,19 @@
 // The filers that are used to clone an object. While the original writes its fields, the filer queues the objects that
 // have to be cloned with it: when cloning within a drawing, all objects that it owns; when cloning into another
-// drawing, its hard-owned objects and the targets of its hard pointers. A class with its own clone function proceeds
-// like KvDbObject::subDeepClone:
+// drawing, its hard-owned objects and the targets of its hard pointers. A class with its own clone function overrides
+// KvDbObject::subDeepClone, and proceeds like this:
 //
+//   const auto copy = MyObject::createObject();
+//   idMap.destDb()->addKvDbObject(copy);
+//   copy->setKvDbObjectIdsInFlux(); // at the end, it is added to its owner, and its ids are translated
 //   KvDbDeepCloneFilerPtr filer = KvDbDeepCloneFiler::createObject(&idMap);
 //   dwgOut(filer);
 //   filer->seek(0, KvDb::kSeekFromStart);
-//   copy->dwgIn(filer);
+//   kvThrowIfFailed(copy->dwgIn(filer));
+//   if (isPrimary) copy->setOwnerId(owner->objectId());
 //   idMap.assign({objectId(), copy->objectId(), true, false, isPrimary});
 //   filer->cloneQueuedObjects();
+//   return copy;
 #pragma once
 
 #include "DbDwgFiler.h"

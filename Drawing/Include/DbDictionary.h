@@ -42,9 +42,10 @@ public:
 
   // --- changing
   // Stores the object under the name and returns its id. The object is added to the database if it is not in one. If
-  // another object is stored under this name, it is erased. An empty name is treated like "*". Throws eNullEntry if
-  // `object` is null, eNotInDatabase if neither the object nor the dictionary is in a database, and eDifferentDatabase
-  // if they are in different ones, and eInvalidOwner if the dictionary belongs to the object.
+  // another object is stored under this name, it is erased. An empty name is treated like "*". Remove an object from
+  // its former name or dictionary first. Throws eNullEntry if `object` is null, eNotInDatabase if neither the object
+  // nor the dictionary is in a database, eDifferentDatabase if they are in different ones, and eInvalidOwner if the
+  // dictionary belongs to the object.
   KvDbObjectId setAt(const KvString& name, KvDbObject* object);
   KvDbObjectId remove(const KvString& name); // does not erase the object; null if there is no such entry
   void remove(const KvDbObjectId& id);

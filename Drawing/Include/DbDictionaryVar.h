@@ -28,8 +28,8 @@ public:
   void setValue(const KvGePoint2d& value);
   void setValue(const KvGePoint3d& value);
 
-  // Return false if the text does not contain such a value. `value` is then unchanged, except that a bool is set to
-  // false.
+  // Return false only if the text is empty, or a point lacks a coordinate; other text is read as 0. `value` is then
+  // unchanged, except that a bool is set to false.
   bool valueAs(KvString& value) const;
   bool valueAs(int& value) const;
   bool valueAs(bool& value) const;

@@ -46,7 +46,7 @@ public:
   KV_DB_DECLARE_OBJECT(KvDbEntity, KvDbEntityImpl);
 
   // --- all properties at once. With doSubents set, this and every setter below also change the entities that this one
-  // owns, such as the attributes of a block reference.
+  // owns, such as the vertices of a polyline. Attributes of block references keep their own properties.
 
   // Sets every property that was never set to the drawing's current setting, and makes the entity visible. Null stands
   // for the entity's own drawing. Throws eNoDatabase if it has none, and eDifferentDatabase if it belongs to another
@@ -56,8 +56,8 @@ public:
   // to another drawing, unless that is loaded as an xref of this one.
   void setPropertiesFrom(const KvDbEntity* source, bool doSubents = true);
 
-  // --- layer. It is "0" until one is set. Setting a layer, linetype or material assigns an entity without a drawing to
-  // the drawing of that object.
+  // --- layer. It is "0" until one is set (null outside a drawing). Setting a layer, linetype or material assigns an
+  // entity without a drawing to the drawing of that object.
   KvDbObjectId layerId() const;
   KvString layer() const;
   // Return eHiddenLayer if the old or the new layer is hidden, unless allowHiddenLayer is set. The second also returns
@@ -88,7 +88,7 @@ public:
   double linetypeScale() const;
   virtual KvResult setLinetypeScale(double scale, bool doSubents = true);
   KvDb::LineWeight lineWeight() const;
-  // A value that is not in the enum becomes "by layer".
+  // A value for which KvDbDatabase::isValidLineWeight is false becomes "by layer".
   virtual KvResult setLineWeight(KvDb::LineWeight weight, bool doSubents = true);
 
   // --- plot style. If the drawing uses colour-dependent plot styles (PSTYLEMODE), the name follows from the colour,
@@ -144,7 +144,7 @@ public:
                                     KvArray<KvGePoint3d>& points, int marker = 0, int otherMarker = 0) const;
 
   // --- transforming and exploding. Classes that do not support this return eNotImplemented; transformBy returns
-  // eNotUniform if the matrix is not a uniform one.
+  // eNotUniform if the class needs a uniform matrix and this one is not.
   virtual KvResult transformBy(const KvGeMatrix3d& matrix);
   // The copy is null on failure.
   virtual KvResult getTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntityPtr& copy) const;

@@ -117,14 +117,15 @@ public:
   const KvGeMatrix3d& getMatrixFromLLA() const;
   const KvGeMatrix3d& getMatrixLocalToLLA() const; // only for kCoordTypLocal: to the grid of the coordinate system
   const KvGeMatrix3d& getMatrixLocalFromLLA() const;
-  // By the triangle that contains the point. Returns eInvalidInput if there is none.
+  // By the triangle that contained the point at the last updateTransformationMatrix. Returns eInvalidInput if there is
+  // none.
   KvResult meshTransformToLLA(const KvGePoint2d& in, KvGePoint2d& out) const;
   KvResult meshTransformFromLLA(const KvGePoint2d& in, KvGePoint2d& out) const;
   // Between the coordinate system and "LL84". Returns eNullPointer without a coordinate system.
   KvResult getSimpleTransformerToLLA(KvSmartPtr<KvDbGeoCoordinateSystemTransformer>& transformer) const;
   KvResult getSimpleTransformerFromLLA(KvSmartPtr<KvDbGeoCoordinateSystemTransformer>& transformer) const;
 
-  // Copies the place, units, coordinate system and mesh of another location. Throws eNotApplicable for other objects.
+  // Copies the place, units, coordinate system and mesh of another location. Throws eNotImplemented for other objects.
   void copyFrom(const KvRxObject* source) override;
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;

@@ -38,7 +38,7 @@ public:
   const KvDbObjectId& key() const { return m_key; }
   const KvDbObjectId& value() const { return m_value; }  // null if there is none yet
   bool isCloned() const { return m_isCloned; }           // false if the value is an object that existed before
-  bool isOwnerXlated() const { return m_isOwnerXlated; } // the copy belongs to the copy of its original's owner
+  bool isOwnerXlated() const { return m_isOwnerXlated; } // the copy has been added to its owner
   bool isPrimary() const { return m_isPrimary; } // requested by the caller, not copied along with another object
   void setKey(const KvDbObjectId& key) { m_key = key; }
   void setValue(const KvDbObjectId& value) { m_value = value; }

@@ -11,8 +11,8 @@
 //   KvDbIndexFilterManager::addIndex(block, pipes);
 //   KvDbIndexFilterManager::updateIndexes(database);
 //
-// rebuildModified is called instead of rebuildFull if bit 2 of KvDbDatabase::indexingMode() is set and the index was up
-// to date when the list of changes began.
+// rebuildModified is called instead of rebuildFull if KvDbDatabase::indexingMode() contains the value 2 and the index
+// was up to date when the list of changes began.
 #pragma once
 
 #include "DbDate.h"

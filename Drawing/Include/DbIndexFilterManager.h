@@ -16,8 +16,8 @@ class KvDbBlockTableRecord;
 
 namespace KvDbIndexFilterManager {
 
-// Brings all indexes of all blocks up to date. If bit 1 of the system variable INDEXCTL is set, model space gets a
-// layer index; otherwise its layer index is removed. Call it as often as walks by layer shall be fast.
+// Brings all indexes of all blocks up to date. If the system variable INDEXCTL is 1 or 3, model space gets a layer
+// index; otherwise its layer index is removed. Call it as often as walks by layer shall be fast.
 void updateIndexes(KvDbDatabase* database);
 
 // --- indexes of a block. A class matches exactly, not its derived classes. Positions count from 0, in the order of

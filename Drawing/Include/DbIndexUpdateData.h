@@ -10,7 +10,7 @@
 class KvDbIndexUpdateData {
 public:
   // The flags are stored with the id of the entity until the database is destroyed. kErasedEntity is set if the entity
-  // is erased, and bit 1 is then 0. Indexes cannot change it. kProcessed is cleared before each index is updated.
+  // is erased, and the flag 1 is then 0. Indexes cannot change it. kProcessed is cleared before each index is updated.
   enum Flags : KvUInt8 { kErasedEntity = 2, kProcessed = 4 };
 
   KvDbObjectId objectBeingIndexedId() const { return m_block; } // the block

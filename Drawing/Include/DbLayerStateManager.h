@@ -106,7 +106,8 @@ public:
   KvResult setLayerStateDescription(const KvString& name, const KvString& description);
   KvResult getLayerStateDescription(const KvString& name, KvString& description) const;
   // Return eUnknownState if there is no such state. Layers that the state contains already keep their stored
-  // properties; those of other drawings are refused with eDifferentDatabase.
+  // properties; those of other drawings are refused with eDifferentDatabase. Layers are only removed if the letter case
+  // of their names is the same too.
   KvResult addLayerStateLayers(const KvString& name, const KvDbObjectIdArray& layers);
   KvResult removeLayerStateLayers(const KvString& name, const KvArray<KvString>& layers);
 

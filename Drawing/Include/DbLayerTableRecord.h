@@ -42,7 +42,8 @@ public:
   KvInt16 colorIndex() const; // the nearest index for a true colour
   void setColorIndex(KvInt16 index);
   KvDb::LineWeight lineWeight() const;
-  void setLineWeight(KvDb::LineWeight weight);      // a value that is not in the enum becomes "by layer"
+  // A value for which KvDbDatabase::isValidLineWeight is false becomes "by layer".
+  void setLineWeight(KvDb::LineWeight weight);
   KvDbObjectId linetypeObjectId() const;            // "Continuous" until one is set
   void setLinetypeObjectId(const KvDbObjectId& id); // eInvalidInput for some of xrefs, see XRefMan.h
   KvDbObjectId materialId() const;                  // the drawing's global material until one is set

@@ -33,8 +33,9 @@ public:
   void setDashLengthAt(int dash, double length);
   KvDbObjectId shapeStyleAt(int dash) const; // text style of the text, or the one that loads the shape file
   void setShapeStyleAt(int dash, KvDbObjectId style);
-  KvUInt16 shapeNumberAt(int dash) const;           // 0 if the dash has no shape
-  void setShapeNumberAt(int dash, KvUInt16 number); // removes the text
+  KvUInt16 shapeNumberAt(int dash) const; // 0 if the dash has no shape
+  // The shape is drawn instead of the text, which textAt still returns.
+  void setShapeNumberAt(int dash, KvUInt16 number);
   KvString textAt(int dash) const;
   // Removes the shape, unless `text` is empty.
   void setTextAt(int dash, const KvString& text);

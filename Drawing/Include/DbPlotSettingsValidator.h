@@ -39,7 +39,8 @@ public:
   // device does not have it, the default paper of the device.
   virtual KvResult setPlotCfgName(KvDbPlotSettings* settings, const KvString& device,
                                   const KvString& media = KvString()) = 0;
-  // Also accepts the local name. For the device "None", the name "none_user_media" keeps the current paper size.
+  // Also accepts the local name. getCanonicalMediaName returns the name as it was passed. For the device "None", the
+  // name "none_user_media" keeps the current paper size.
   virtual KvResult setCanonicalMediaName(KvDbPlotSettings* settings, const KvString& media) = 0;
   // Selects the paper of the device with the closest size. Rotates the plot by 90 degrees if that paper has the other
   // orientation.

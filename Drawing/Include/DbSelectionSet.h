@@ -63,7 +63,8 @@ public:
   virtual bool getSubentity(const KvDbObjectId& entity, KvUInt32 index, KvDbBaseFullSubentPath& part) const = 0;
 
   // --- changing. Appending a selected entity or part again changes nothing. Removing the last selected part of an
-  // entity removes the entity. An iterator continues with what was selected when it was created.
+  // entity removes the entity. An iterator continues with what was selected when it was created. The ids are not
+  // checked: pass only entities of this drawing.
   using KvSelectionSet::append, KvSelectionSet::remove;
   virtual void append(const KvDbObjectIdArray& entities, const KvDbSelectionMethod* method = nullptr) = 0;
   virtual void remove(const KvDbObjectIdArray& entities) = 0;

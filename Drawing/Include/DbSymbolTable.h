@@ -30,11 +30,13 @@ public:
   // --- adding. Returns the id of the record. The table is unchanged if it throws: eNoDatabase if the table is not in a
   // database, eNullObject if `record` is null, eWrongClass if it does not belong in this table, eDifferentDatabase if
   // it is in another database, eWasErased if it is erased, eEmptyName if it has no name, and
-  // KvError_DuplicateRecordName if another record that is not erased has the same name.
+  // KvError_DuplicateRecordName if a record that is not erased has the same name, also if it is `record` itself.
   virtual KvDbObjectId add(KvDbSymbolTableRecord* record);
 
   // --- iterating
   virtual KvDbSymbolTableIteratorPtr newIterator(bool atBeginning = true, bool skipDeleted = true) const;
+  // Always go forward and skip erased records, so atBeginning must be true. To go backwards, use newIterator(false) and
+  // step(false).
   KvDbRecordCollectionView records(bool atBeginning = true, bool skipDeleted = true) const;
   KvDbRecordIdCollectionView ids(bool atBeginning = true, bool skipDeleted = true) const;
 

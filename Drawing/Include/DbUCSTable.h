@@ -16,7 +16,7 @@ public:
   KV_DB_DECLARE_OBJECT(KvDbUCSTableRecord, KvDbUCSTableRecordImpl);
 
   // --- origin and axes. The setters normalize the axes, but do not check that they are perpendicular; this is checked
-  // when the UCS is used.
+  // when the UCS is used. Numbers that are not finite are not refused either, and are read back from files as 0.
   KvGePoint3d origin() const;
   void setOrigin(const KvGePoint3d& origin);
   KvGeVector3d xAxis() const;

@@ -10,6 +10,9 @@
 //   viewport->setViewCenter({4000, 3000});     // the part of the model that it shows
 //   viewport->setCustomScale(1.0 / 50);
 //   paperSpace->appendKvDbEntity(viewport);    // the layout lists the viewport as soon as it is closed
+//
+// Make a new layout current once (KvDbDatabase::setCurrentLayout) before you add viewports to it. Otherwise the first
+// one becomes its overall viewport.
 #pragma once
 
 #include "DbEntity.h"

@@ -3,7 +3,7 @@
 // destructor, which ignores errors:
 //
 //   KvDbXrecDxfFiler filer(xrecord, database);
-//   colour.dxfOut(&filer, 62);
+//   colour.dxfOut(&filer);
 //   filer.push();
 //
 // Use a filer either for writing or for reading. Default values are not written, so a reader must use the default for

@@ -28,7 +28,7 @@ public:
   void start();
   bool done() const;
   bool next();            // returns false at the end; throws eBadTypedData if the data are damaged
-  int curRestype() const; // the group code
+  int curRestype() const; // the group code; throws eBadTypedData at the end
   // Returns null at the end, and for a group code without a known type.
   KvResBufPtr getCurResbuf(KvDbDatabase* database = nullptr) const;
 

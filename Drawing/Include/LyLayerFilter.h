@@ -53,7 +53,8 @@ public:
   // --- the tree. A filter keeps the nested ones alive.
   virtual KvLyLayerFilter* parent() const; // null if there is none, or if it has been destroyed
   virtual const KvArray<KvSmartPtr<KvLyLayerFilter>>& getNestedFilters() const;
-  // Throws eNullObject for null, and eInvalidInput if this filter is nested in `filter`, or is the same.
+  // Throws eNullObject for null, and eInvalidInput if this filter is nested in `filter`, or is the same. Does not check
+  // whether it is already there; what was added twice must be removed twice.
   virtual void addNested(KvLyLayerFilter* filter);
   virtual void removeNested(KvLyLayerFilter* filter);
   virtual KvResult generateNested();         // for filters of applications; does nothing by default
@@ -92,6 +93,7 @@ using KvLyLayerFilterPtr = KvSmartPtr<KvLyLayerFilter>;
 class KvLyLayerGroup : public KvLyLayerFilter {
 public:
   KV_DECLARE_MEMBERS(KvLyLayerGroup);
+  // Does not check whether it is already there; what was added twice must be removed twice.
   virtual void addLayerId(const KvDbObjectId& id);
   virtual void removeLayerId(const KvDbObjectId& id);
   virtual const KvDbObjectIdArray& layerIds() const; // in the order of adding
