@@ -1,5 +1,5 @@
 // The registered applications of a drawing. Extended data can only be attached to objects under the name of a
-// registered application. "ACAD" is always registered.
+// registered application. "ACAD" is always registered, and cannot be renamed (eInvalidInput).
 #pragma once
 
 #include "DbSymbolTable.h"
