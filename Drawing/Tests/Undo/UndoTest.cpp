@@ -203,6 +203,7 @@ TEST_F(Undo, leavesNoObjectsInMemoryThatNothingCanBringBack) {
   holder.release();
 
   database->undo();
+  kvdbWithoutTrace(database, [&] { add(); }); // takes redo away until it ends
   EXPECT_EQ(resultOfOpening(id), eOk);
   database->redo();
   EXPECT_EQ(colour(), 1);

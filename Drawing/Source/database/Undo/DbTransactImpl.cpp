@@ -88,7 +88,8 @@ void KvDbTransactImpl::noteTakenBack(KvDbStub* id) {
 // redo steps refer to those whose creation was undone.
 void KvDbTransactImpl::eraseTakenBack() {
   if (!m_levels.empty() || isPerformingDbUndo() || multiThreadedMode() != KvDb::kSTMode) return;
-  const bool hasRedo = !m_pUndoFiler.isNull() && !m_pUndoFiler->redoFiler.isNull();
+  // a save takes redo away until it ends
+  const bool hasRedo = m_pDisplaced || (!m_pUndoFiler.isNull() && !m_pUndoFiler->redoFiler.isNull());
   for (std::unordered_set<KvDbStub*>* ids : {&m_aborted, &m_undone}) {
     if (ids->empty() || (ids == &m_undone && hasRedo)) continue;
     for (KvDbStub* stub : std::exchange(*ids, {})) try {
