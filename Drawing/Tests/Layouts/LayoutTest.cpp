@@ -442,7 +442,11 @@ TEST_F(Layouts, areSavedAlsoIfOnlyTheIdOfTheirOverallViewportExists) {
   const KvDbObjectId overall = database->paperSpaceVportId();
   addViewport(first);
   database->setCurrentLayout(model);
-  overall->erasePermanently();
+  {
+    const KvDbObjectPtr kept = openAs(overall);
+    overall->erasePermanently();
+  }
+  EXPECT_FALSE(overall.isValid());
   EXPECT_EQ(errorCodeOf([&] { throughFile(database, {}); }), eOk);
 }
 
