@@ -95,7 +95,8 @@ int rdDimNumber(KvDbDxfFiler* filer, int code) {
 
 template<class T> void wrDimGroup(KvDbDxfFiler* filer, int code, const T& value) {
   if constexpr (kIsDimId<T>) {
-    if (!value.isErased()) filer->wrObjectId(code, value);
+    if (const KvDbObjectId record = kvdbRecordForFiler(filer, value); !record.isErased())
+      filer->wrObjectId(code, record);
   } else if constexpr (std::is_same_v<T, KvCmColor>)
     wrDimNumber(filer, code, value.indexToFile());
   else if constexpr (std::is_same_v<T, KvString>)

@@ -22,7 +22,7 @@ KvDbObjectId kvdbIdInFile(const KvDbFiler* filer, KvDbObjectId id, bool isNeeded
 
 // Each handle in the rest of the extended data or xrecord.
 void kvdbReplaceHandlesForFile(const KvDbFiler* filer, KvXDataIteratorImpl items);
-// For a record to which a file refers by its position in the table.
+// For a record, which is needed.
 KvDbObjectId kvdbRecordForFiler(const KvDbFiler* filer, const KvDbObjectId& record);
 // For a record to which a DXF group refers by its name; empty if there is none.
 KvString kvdbNameForFiler(const KvDbFiler* filer, const KvDbObjectId& record);

@@ -3,6 +3,7 @@
 #include "DbDxfFiler.h"
 #include "DbPlotSettingsImpl.h"
 #include "Dictionaries/RoundTripRecord.h"
+#include "Files/IdsInFiles.h"
 #include "Objects/ObjectAudit.h"
 
 namespace {
@@ -58,7 +59,8 @@ void KvDbPlotSettings::dwgOutFields(KvDbDwgFiler* filer) const {
   filer->wrInt16(it.m_plotType);
   writePlotNumbers(filer, {it.m_windowLowerLeft.x, it.m_windowLowerLeft.y});
   writePlotNumbers(filer, {it.m_windowUpperRight.x, it.m_windowUpperRight.y});
-  version > KvDb::vAC15 ? filer->wrHardPointerId(it.m_plotViewId) : filer->wrString(it.getPlotViewName());
+  version > KvDb::vAC15 ? filer->wrHardPointerId(it.m_plotViewId)
+                        : filer->wrString(kvdbNameForFiler(filer, it.m_plotViewId));
   writePlotNumbers(filer, {it.m_customScaleNumerator, it.m_customScaleDenominator});
   filer->wrString(it.m_currentStyleSheet);
   filer->wrInt16(it.m_stdScaleType);
@@ -124,7 +126,7 @@ void KvDbPlotSettings::dxfOutFields(KvDbDxfFiler* filer) const {
   filer->wrString(1, it.m_plotSettingsName);
   filer->wrName(2, it.m_plotCfgName);
   filer->wrString(4, it.m_canonicalMediaName);
-  filer->wrName(6, it.getPlotViewName());
+  filer->wrName(6, kvdbNameForFiler(filer, it.m_plotViewId));
   for (const int code : {40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 140, 141, 142, 143})
     filer->wrDouble(code, *plotNumberOfGroup(it, code));
   filer->wrInt16(70, static_cast<KvInt16>(it.m_plotLayoutFlags));

@@ -15,6 +15,7 @@ constexpr struct {
                  {&KvDbDatabase::getTextStyleTableId, &KvDbDatabase::getTextStyleStandardId},
                  {&KvDbDatabase::getDimStyleTableId, &KvDbDatabase::getDimStyleStandardId},
                  {&KvDbDatabase::getBlockTableId, nullptr},
+                 {&KvDbDatabase::getViewTableId, nullptr},
                  {&KvDbDatabase::getUCSTableId, nullptr}};
 
 } // namespace

@@ -6,6 +6,9 @@
 #include "DbLine.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbMlineStyle.h"
+#include "DbPlotSettingsValidator.h"
+#include "DbDimStyleTable.h"
+#include "DbViewTable.h"
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbRoot/KvHandleTree.h"
@@ -131,6 +134,26 @@ TEST_F(References, inATableToWhatItCannotHoldAreLeftOut) {
   const auto blocks = openAs<KvDbSymbolTable>(database->getBlockTableId());
   implOf<KvDbSymbolTableImpl>(blocks)->append(blocks, database->getDimStyleStandardId());
   inEachFormat([&](KvDbDatabase* read) { EXPECT_FALSE(read->getDimStyleStandardId().isErased()); });
+}
+
+TEST_F(References, toErasedStylesAndViewsLeadToTheirNamesakes) {
+  const auto addBoth = [&] {
+    return std::vector{addRecord<KvDbTextStyleTableRecord>(database->getTextStyleTableId(), L"Slim"),
+                       addRecord<KvDbViewTableRecord>(database->getViewTableId(), L"Detail")};
+  };
+  const std::vector<KvDbObjectId> old = addBoth();
+  openAs<KvDbDimStyleTableRecord>(database->getDimStyleStandardId())->setDimtxsty(old[0]);
+  EXPECT_EQ(services.plotSettingsValidator()->setPlotViewName(openAs<KvDbLayout>(database->findLayoutNamed(L"Layout1")),
+                                                              L"Detail"),
+            eOk);
+  for (const KvDbObjectId& id : old) erase(id);
+  addBoth();
+  inEachFormat([&](KvDbDatabase* read) {
+    const auto style = openAs<KvDbDimStyleTableRecord>(read->getDimStyleStandardId());
+    if (read->originalFileVersion() == KvDb::vAC12) return;
+    EXPECT_EQ(openAs<KvDbTextStyleTableRecord>(style->dimtxsty())->getName(), L"Slim");
+    EXPECT_EQ(openAs<KvDbLayout>(read->findLayoutNamed(L"Layout1"))->getPlotViewName(), L"Detail");
+  });
 }
 
 TEST_F(References, toErasedBlocksLeadToTheirNamesakes) {
