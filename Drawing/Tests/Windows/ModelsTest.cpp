@@ -5,6 +5,7 @@
 #include "Gs/KvGsFilerGSS.h"
 #include "OpenWindow.h"
 #include "TestLayouts.h"
+#include <thread>
 
 namespace {
 
@@ -126,6 +127,25 @@ TEST_F(Models, hearOfAnOpenTransactionWhenTheApplicationAsks) {
   }
   EXPECT_EQ(LoggingModel::log, "onModified onModified ");
   database->endTransaction();
+}
+
+using ModelThreads = Models;
+
+TEST_F(ModelThreads, shareModelsWhileWindowsComeAndGo) {
+  database->setMultiThreadedMode(KvDb::kMTRendering);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i)
+    threads.emplace_back([&] {
+      const KvGiContextForDbDatabasePtr context = newContext();
+      for (int round = 0; round < 20; ++round) {
+        const KvGsLayoutHelperPtr window = open(context);
+        EXPECT_NE(window->gsModel(), nullptr);
+        window->update();
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  database->setMultiThreadedMode(KvDb::kSTMode);
+  EXPECT_EQ(database->gsNode(), nullptr);
 }
 
 TEST_F(Models, mayCloseTheirWindows) {

@@ -12,6 +12,8 @@ KvDb::MultiThreadedMode KvDbDatabase::multiThreadedMode() const { return m_pData
 
 // Several threads may call getters afterwards. This creates and marks what getters would otherwise create and mark.
 static void prepareGetters(KvDbDatabase* drawing) {
+  drawing->getLayerStateManager();
+  kvlyGetLayerFilterManager(drawing);
   if (drawing->getNamedObjectsDictionaryId().isErased()) return;
   const auto attempt = [](auto get) {
     try {
@@ -42,8 +44,6 @@ static void prepareGetters(KvDbDatabase* drawing) {
     KvDbXrefGraph graph;
     KvDbXrefGraph::getFrom(drawing, graph, true);
   });
-  drawing->getLayerStateManager();
-  kvlyGetLayerFilterManager(drawing);
 }
 
 void KvDbDatabase::setMultiThreadedMode(KvDb::MultiThreadedMode mode) {
