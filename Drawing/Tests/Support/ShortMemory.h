@@ -3,20 +3,28 @@
 #pragma once
 
 #include <cstddef>
+#include <random>
+#include <utility>
 
 inline long allocationsLeft = 0; // until one fails; 0: none will
+inline bool staysShort = false;  // then all that follow fail too
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 extern "C" void* __libc_malloc(size_t size);
 extern "C" void* malloc(size_t size) noexcept {
-  return allocationsLeft > 0 && --allocationsLeft == 0 ? nullptr : __libc_malloc(size);
+  if (allocationsLeft == 0 || --allocationsLeft > 0) return __libc_malloc(size);
+  allocationsLeft = staysShort;
+  return nullptr;
 }
 #endif
 
-// Calls `work` with the n-th allocation failing, for more and more n, until it needs fewer. `check` is called after
+// Calls `work` with the n-th allocation failing, for more and more n, until it needs fewer. Work with many allocations
+// would take too long with each n: beyond `numFirst`, some are left out, others in each run. `check` is called after
 // each call, and receives whether it has failed.
-template<class Work, class Check> void withShortMemory(Work work, Check check) {
-  for (long n = 1, left = 0; left == 0; n += 1 + n / 50) {
+template<class Work, class Check>
+void withShortMemory(std::mt19937& random, Work work, Check check, long numFirst = 50) {
+  for (long n = 1, left = 0; left == 0;
+       n += 1 + static_cast<long>(random() % static_cast<size_t>(1 + 2 * n / numFirst))) {
     bool hasFailed = false;
     allocationsLeft = n;
     try {

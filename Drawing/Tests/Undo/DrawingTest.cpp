@@ -5,6 +5,7 @@
 #include "DbDxfFiler.h"
 #include "DbLayerTable.h"
 #include "DbLayerTableRecord.h"
+#include "DbObjectReactor.h"
 #include "DbXrecord.h"
 #include "ResBuf.h"
 #include "UndoHost.h"
@@ -237,31 +238,34 @@ TEST_P(RandomDrawing, comesBackWhole) {
 
 TEST_P(RandomDrawing, losesNothingWhenMemoryIsShort) {
   kvdbSetDiffUndoEnabled(std::get<1>(GetParam()));
+  std::mt19937 choice = random; // of the allocations that fail
   database->startUndoRecord();
   const State empty = seen();
   for (int n = 0; n < 30; ++n) change();
   const State full = seen();
-  withShortMemory([&] { database->undo(); },
-                  [&](bool hasFailed) {
-                    if (hasFailed) {
-                      EXPECT_TRUE(seen() == full) << "undo: " << changedSince(full);
-                      database->undo();
-                    }
-                    EXPECT_TRUE(seen() == empty) << "undone: " << changedSince(empty);
-                    database->redo();
-                    EXPECT_TRUE(seen() == full) << "undone and redone: " << changedSince(full);
-                  });
+  withShortMemory(
+      choice, [&] { database->undo(); },
+      [&](bool hasFailed) {
+        if (hasFailed) {
+          EXPECT_TRUE(seen() == full) << "undo: " << changedSince(full);
+          database->undo();
+        }
+        EXPECT_TRUE(seen() == empty) << "undone: " << changedSince(empty);
+        database->redo();
+        EXPECT_TRUE(seen() == full) << "undone and redone: " << changedSince(full);
+      });
   database->undo();
-  withShortMemory([&] { database->redo(); },
-                  [&](bool hasFailed) {
-                    if (hasFailed) {
-                      EXPECT_TRUE(seen() == empty) << "redo: " << changedSince(empty);
-                      database->redo();
-                    }
-                    EXPECT_TRUE(seen() == full) << "redone: " << changedSince(full);
-                    database->undo();
-                    EXPECT_TRUE(seen() == empty) << "redone and undone: " << changedSince(empty);
-                  });
+  withShortMemory(
+      choice, [&] { database->redo(); },
+      [&](bool hasFailed) {
+        if (hasFailed) {
+          EXPECT_TRUE(seen() == empty) << "redo: " << changedSince(empty);
+          database->redo();
+        }
+        EXPECT_TRUE(seen() == full) << "redone: " << changedSince(full);
+        database->undo();
+        EXPECT_TRUE(seen() == empty) << "redone and undone: " << changedSince(empty);
+      });
   database->redo();
   const auto changes = random;
   const auto begin = [&] {
@@ -270,25 +274,54 @@ TEST_P(RandomDrawing, losesNothingWhenMemoryIsShort) {
     for (int n = 0; n < 10; ++n) change();
   };
   begin();
-  withShortMemory([&] { database->abortTransaction(); },
-                  [&](bool) {
-                    if (database->numActiveTransactions() > 0) database->abortTransaction();
-                    EXPECT_TRUE(seen() == full) << "aborted: " << changedSince(full);
-                    begin();
-                  });
-  database->abortTransaction();
-  withShortMemory([&] { database->pageObjects(); }, [&](bool) { EXPECT_TRUE(seen() == full) << changedSince(full); });
   withShortMemory(
+      choice, [&] { database->abortTransaction(); },
+      [&](bool) {
+        EXPECT_EQ(database->numActiveTransactions(), 0);
+        EXPECT_TRUE(seen() == full) << "aborted: " << changedSince(full);
+        begin();
+      });
+  database->abortTransaction();
+
+  KvStaticRxObject<KvDbObjectReactor> watcher;
+  const KvDbObjectId watched = database->getCLAYER();
+  watched.safeOpenObject()->addReactor(&watcher);
+  const auto expectAllThere = [&](const char* what) {
+    EXPECT_TRUE(seen() == full) << what << changedSince(full);
+    EXPECT_TRUE(KvDbSystemInternals::getImpl(watched.safeOpenObject())->hasTransientReactors()) << what;
+  };
+  withShortMemory(
+      choice, [&] { database->pageObjects(); }, [&](bool) { expectAllThere("paged out: "); });
+  withShortMemory(
+      choice,
       [&] {
         database->pageObjects();
         (void)seen();
       },
-      [&](bool) { EXPECT_TRUE(seen() == full) << "paged: " << changedSince(full); });
-  withShortMemory(
-      [&] {
-        fileOf(database, {KvDb::kDwg, KvDb::vAC15});
-      },
-      [&](bool) { EXPECT_TRUE(seen() == full) << "saved: " << changedSince(full); });
+      [&](bool) { expectAllThere("paged: "); });
+  watched.safeOpenObject()->removeReactor(&watcher);
+
+  for (const int levels : {0, 1}) {
+    if (levels > 0) begin();
+    const State before = seen();
+    const auto save = [&] { fileOf(database, {KvDb::kDwg, KvDb::vAC15}); };
+    constexpr long kNumFirst = 5; // a save takes long
+    const auto check = [&](bool hasFailed) {
+      EXPECT_EQ(database->numActiveTransactions(), levels);
+      EXPECT_TRUE(seen() == before) << "saved: " << changedSince(before);
+      if (hasFailed) save();
+    };
+    withShortMemory(choice, save, check, kNumFirst);
+  }
+  staysShort = true;
+  allocationsLeft = 1;
+  try {
+    database->abortTransaction(); // cannot restore everything, but comes to an end
+  } catch (...) {
+  }
+  staysShort = false;
+  allocationsLeft = 0;
+  EXPECT_EQ(database->numActiveTransactions(), 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(Drawings, RandomDrawing, testing::Combine(testing::Range(1u, 16u), testing::Bool()));

@@ -101,7 +101,7 @@ void KvDbTransactImpl::eraseTakenBack() {
         if (object->numRefs() > kOursAndThatOfTheId)
           ids->insert(stub); // until it is closed
         else
-          kvdbDiscardCopy(id);
+          kvdbTryTwice([&] { kvdbDiscardCopy(id); });
       } catch (...) { // it stays
       }
   }
@@ -334,7 +334,7 @@ std::exception_ptr KvDbTransactImpl::takeBackLevel() {
     changed->setUndoing(false);
   }
   for (size_t i = changes.size(); i-- > 0;) callApplication(this, [&] { notifyRestored(changes[i]); });
-  for (const std::function<void()>& notice : delayedNotifications) callApplication(this, notice);
+  for (const std::function<void()>& notice : delayedNotifications) callApplication(this, [&] { notice(); });
   return failed;
 }
 
