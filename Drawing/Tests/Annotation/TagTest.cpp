@@ -146,6 +146,19 @@ TEST_F(Tags, allGetTheCurrentScaleAndSizeFromTheirBlock) {
   EXPECT_EQ(looks(onlyReferenceIn(database)), "4,2 x0.02/0.02 @0; 4,2 x1/1 @0; ");
 }
 
+TEST_F(Tags, getNoScaleFromWorkThatIsTakenBack) {
+  const KvDbObjectId sign = addBlock(L"Sign"), placed = place(sign)->objectId();
+  makeAnnotative(openAs(sign));
+  const auto hasScale = [&] { return has(openAs<KvDbBlockReference>(placed, KvDb::kForRead), L"1:1"); };
+  EXPECT_FALSE(hasScale());
+  fileOf(database, {KvDb::kDwg, KvDb::vAC15});
+  EXPECT_FALSE(hasScale()) << "after a save";
+  database->startTransaction();
+  openAs<KvDbBlockReference>(placed)->setPosition({1, 1, 0});
+  database->abortTransaction();
+  EXPECT_FALSE(hasScale()) << "after an abort";
+}
+
 TEST_F(Tags, becomePlainEntitiesWithTheOthersOfABlock) {
   const KvDbObjectId room = addBlock(L"Room");
   place(door, {1, 0, 0}, room);

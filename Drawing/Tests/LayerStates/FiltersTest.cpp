@@ -160,6 +160,11 @@ TEST_F(Filters, theDrawingKeepsTheTreeWithItsCurrentFilter) {
   EXPECT_TRUE(database->getLayerTableId().safeOpenObject()->extensionDictionary().isErased());
   database->undo();
   EXPECT_EQ(treeOf(database), tree);
+  database->startTransaction();
+  manager->save(root, root);
+  database->abortTransaction();
+  EXPECT_EQ(treeOf(database), tree);
+  EXPECT_EQ(treeOf(throughFile(database, {KvDb::kDwg, KvDb::vAC32})), tree);
 }
 
 TEST_F(Filters, thoseOfUnknownClassesAreKept) {

@@ -65,6 +65,27 @@ protected:
 
 // --- nothing is lost
 
+TEST_F(Paging, aReplacedBlockHasItsEntitiesAgainAfterUndo) {
+  const KvDbDatabasePtr drawing = services.createDatabase();
+  drawing->disableUndoRecording(false);
+  KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject(),
+                          successor = KvDbBlockTableRecord::createObject();
+  block->setName(L"Door");
+  successor->setName(L"Gate");
+  KvDbLinePtr line = KvDbLine::createObject();
+  const KvDbObjectId id = KvDbSymbolTablePtr(drawing->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(block),
+                     lineId = block->appendKvDbEntity(line);
+  drawing->startUndoRecord();
+  block->handOverTo(successor);
+  block.release(), successor.release(), line.release();
+  drawing->pageObjects();
+  drawing->undo();
+  drawing->pageObjects();
+  EXPECT_EQ(lineId.safeOpenObject()->ownerId(), id);
+  const KvDbDatabasePtr read = throughFile(drawing, {});
+  EXPECT_EQ(read->getKvDbObjectId(lineId.getHandle())->ownerId(), read->getKvDbObjectId(id.getHandle()));
+}
+
 TEST_F(Paging, aDrawingWithEverythingIsEqualAfterAllWasOutAndBack) {
   const KvDbDatabasePtr drawing = drawingWithEverything(services);
   const DrawingImage before(drawing);

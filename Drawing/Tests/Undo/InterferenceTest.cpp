@@ -7,10 +7,13 @@
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
 #include "DbLayoutManager.h"
+#include "DbObjectReactor.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DbTransactionReactor.h"
 #include "DbXrecord.h"
 #include "DrawingWithEverything.h"
 #include "Files.h"
+#include "KvFirstException.h"
 #include "ResBuf.h"
 #include "SameDrawings.h"
 #include "TestReferences.h"
@@ -32,6 +35,12 @@ struct TransactionListener : KvDbTransactionReactor {
 #define KV_TRANSACTION_EVENT(name, parameters, arguments)                                                              \
   void name parameters override { onNotice(); }
 #include "DbDatabaseEvents.def"
+};
+struct ObjectListener : KvDbObjectReactor {
+  std::function<void()> onNotice = [] {};
+#define KV_OBJECT_EVENT(name, parameters, arguments)                                                                   \
+  void name parameters override { onNotice(); }
+#include "DbObjectEvents.def"
 };
 struct Refuser : KvDbDatabaseReactor { // throws at the n-th notification of a change to come
   int countdown = 0;
@@ -59,6 +68,7 @@ protected:
     layer = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Walls");
     root()->setAt(L"Notes", KvDbXrecord::createObject());
     database->newRegApp(L"SURVEY");
+    fileOf(database, {KvDb::kDwg}); // adds what every saved drawing has
     database->clearUndo();
   }
   void drawAnew() {
@@ -78,6 +88,12 @@ protected:
     bool isLikeOthers = false; // one of several setters that work alike
   };
   std::vector<Operation> operations();
+  std::vector<Operation> operationsOnAll();
+  void forEachListened(const std::function<void(const KvDbObjectPtr&)>& act) const {
+    for (const KvDbObjectId& id : {reference, polyline, shape, note, window, layer, database->getModelSpaceId(),
+                                   database->getNamedObjectsDictionaryId()})
+      act(id.safeOpenObject(KvDb::kForRead, true));
+  }
   KvDbObjectId reference, polyline, shape, note, otherReference, otherPolyline, window, layer;
 };
 
@@ -138,6 +154,48 @@ std::vector<Interference::Operation> Interference::operations() {
   };
 }
 
+std::vector<Interference::Operation> Interference::operationsOnAll() {
+  const auto change = [this](const KvDbDatabasePtr& drawing) {
+    (void)openAs<KvDbEntity>(reference)->setLayer(layer);
+    drawing->setLTSCALE(7);
+  };
+  return {
+      {"undo",
+       [=, this] {
+         const KvDbDatabasePtr kept(database);
+         change(kept);
+         kept->undo();
+       }},
+      {"redo",
+       [=, this] {
+         const KvDbDatabasePtr kept(database);
+         change(kept);
+         kept->undo();
+         kept->redo();
+       }},
+      {"abort",
+       [=, this] {
+         const KvDbDatabasePtr kept(database);
+         kept->startTransaction();
+         KvFirstException thrown;
+         thrown.attempt([&] { change(kept); });
+         kept->abortTransaction();
+         thrown.rethrow();
+       }},
+      {"save",
+       [this] {
+         fileOf(database, {KvDb::kDwg, KvDb::vAC15});
+       }},
+      {"insert", [this] { database->insert(L"Inserted", services.createDatabase()); }},
+      {"export", [this] { (void)database->wblock(); }},
+      {"audit",
+       [this] {
+         KvDbAuditInfo audit;
+         database->auditDatabase(&audit);
+       }},
+  };
+}
+
 // What a reactor refuses leaves nothing behind.
 TEST_F(Interference, refusedMeansRefused) {
   KvStaticRxObject<Refuser> reactor;
@@ -169,25 +227,35 @@ TEST_F(Interference, refusedMeansRefused) {
 TEST_F(Interference, doesNoHarm) {
   using Deed = std::function<void()>;
   const Deed deeds[] = {[] { throw Refusal(); }, [this] { database->endTransaction(); },
-                        [this] { database.release(); }};
+                        [this] { database->abortTransaction(); }, [this] { database.release(); }};
+  const auto all = [this] {
+    std::vector<Operation> operations = this->operations();
+    std::erase_if(operations, [](const Operation& each) { return each.isLikeOthers; });
+    for (Operation& each : operationsOnAll()) operations.push_back(std::move(each));
+    return operations;
+  };
+  const auto isOfTheSave = [](const DrawingImage::Difference& each) {
+    return each.name == "$TDUUPDATE" || each.name == "$VERSIONGUID" || each.name == "$HANDSEED";
+  };
   for (const Deed& deed : deeds)
-    for (size_t i = 0; i < operations().size(); ++i) {
-      if (operations()[i].isLikeOthers) continue;
-      SCOPED_TRACE(testing::Message() << "deed " << &deed - deeds << ", " << operations()[i].name);
+    for (size_t i = 0; i < all().size(); ++i) {
+      SCOPED_TRACE(testing::Message() << "deed " << &deed - deeds << ", " << all()[i].name);
       std::optional<DrawingImage> before(database);
       bool isOver = false;
-      for (int notice = 1; !isOver && !HasFailure(); ++notice) {
+      for (int notice = 1; !isOver && !HasFailure(); notice += 1 + notice / 6) { // some have hundreds
         int countdown = notice;
         KvStaticRxObject<Listener> listener;
         KvStaticRxObject<TransactionListener> transactions;
-        listener.onNotice = transactions.onNotice = [&] {
+        KvStaticRxObject<ObjectListener> ofObjects;
+        listener.onNotice = transactions.onNotice = ofObjects.onNotice = [&] {
           if (countdown > 0 && --countdown == 0) deed();
         };
         database->startUndoRecord();
         database->addReactor(&listener);
         database->addTransactionReactor(&transactions);
+        forEachListened([&](const KvDbObjectPtr& object) { object->addReactor(&ofObjects); });
         try {
-          operations()[i].run();
+          all()[i].run();
         } catch (const Refusal&) {
         } catch (const KvError&) {
         }
@@ -200,10 +268,11 @@ TEST_F(Interference, doesNoHarm) {
         }
         database->removeReactor(&listener);
         database->removeTransactionReactor(&transactions);
+        forEachListened([&](const KvDbObjectPtr& object) { object->removeReactor(&ofObjects); });
         EXPECT_EQ(database->numActiveTransactions(), 0);
-        if (sameDrawings(*before, DrawingImage(database))) continue; // refused
+        if (sameDrawings(*before, DrawingImage(database), isOfTheSave)) continue; // refused
         database->undo();
-        EXPECT_TRUE(sameDrawings(*before, DrawingImage(database))) << "notice " << notice;
+        EXPECT_TRUE(sameDrawings(*before, DrawingImage(database), isOfTheSave)) << "notice " << notice;
       }
     }
 }
