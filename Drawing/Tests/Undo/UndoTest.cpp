@@ -8,6 +8,7 @@
 #include "Undo/AllOrNothing.h"
 #include "Undo/DatabaseRecords.h"
 #include "UndoHost.h"
+#include "UndoSteps.h"
 
 namespace {
 
@@ -242,6 +243,25 @@ TEST_F(Undo, historyIsForgottenButAnOpenTransactionIsNot) {
   database->abortTransaction();
   EXPECT_EQ(colour(), 1);
   EXPECT_FALSE(database->hasUndo());
+}
+
+TEST_F(KvTestHost, aControllerMayReleaseTheDrawingWhenItIsCleared) {
+  struct Controller : StepsInMemory {
+    explicit Controller(KvDbDatabasePtr* drawing) : StepsInMemory(9), m_pDrawing(drawing) {}
+    void clearData() override { m_pDrawing->release(); }
+    KvDbDatabasePtr* m_pDrawing;
+  };
+  struct Services : HostServices {
+    KvSmartPtr<KvDbUndoController> newUndoController() override {
+      return KvRxObjectImpl<Controller, KvDbUndoController>::createObject(&drawing);
+    }
+    KvDbDatabasePtr drawing;
+  };
+  KvStaticRxObject<Services> services;
+  services.drawing = services.createDatabase();
+  for (int step = 0; step < 2; ++step) startChangedStep(services.drawing);
+  services.drawing->clearUndo();
+  EXPECT_TRUE(services.drawing.isNull());
 }
 
 TEST_F(Undo, ofAHeldObjectNeedsANewImageOnceTheHistoryIsForgotten) {

@@ -3,6 +3,8 @@
 #include "DbAbstractViewportData.h"
 #include "DbEntitiesModule.h"
 #include "DbLine.h"
+#include "DbObjectOverrule.h"
+#include "DbSelectionSet.h"
 #include "DbUCSTable.h"
 #include "DbViewportTable.h"
 #include "Gs/KvGsViewImpl.h"
@@ -296,6 +298,51 @@ TEST_F(Windows, outliveTheirDrawing) {
     open->window->relinkViewsToDatabase();
     EXPECT_FALSE(open->window->setActiveViewport(KvGePoint2d(1, 1)));
   }
+}
+
+// A class of the application may release the drawing while others read it.
+TEST_F(Windows, andOtherReadersMayLoseTheirDrawing) {
+  struct Overrule : KvStaticRxObject<KvDbObjectOverrule> {
+    bool isApplicable(const KvRxObject*) const override { return true; }
+    KvResult open(KvDbObject*, KvDb::OpenMode) override { return ++heard == last ? (drawing->release(), eOk) : eOk; }
+    KvDbDatabasePtr* drawing;
+    int heard = 0, last = 1;
+  } overrule;
+  overrule.drawing = &database;
+  const std::pair<const char*, std::function<void(KvDbDatabase*)>> readers[] = {
+      {"extents", [](KvDbDatabase* drawing) { drawing->updateExt(true); }},
+      {"unused objects",
+       [](KvDbDatabase* drawing) {
+         KvDbObjectIdArray ids{drawing->getLayerZeroId()};
+         drawing->purge(ids);
+       }},
+      {"references",
+       [](KvDbDatabase* drawing) {
+         KvUInt32 count = 0;
+         drawing->countHardReferences({drawing->getLayerZeroId()}, &count);
+       }},
+      {"selection", [](KvDbDatabase* drawing) { (void)KvDbSelectionSet::select(drawing); }},
+      {"window", [](KvDbDatabase* drawing) { OpenWindow(drawing->findLayoutNamed(L"Model")).update(); }},
+  };
+  KvRxOverrule::addOverrule(KvDbObject::desc(), &overrule, KvRx::kObjectOverrule);
+  for (const auto& [name, read] : readers)
+    for (bool isOver = false; !isOver; ++overrule.last) {
+      SCOPED_TRACE(testing::Message() << name << ", " << overrule.last);
+      database = services.createDatabase();
+      for (int i = 0; i < 3; ++i) addLine(database->getModelSpaceId());
+      overrule.heard = 0;
+      KvRxOverrule::s_bIsOverruling = true;
+      try {
+        read(database.get());
+      } catch (const KvError&) { // the drawing is gone
+      }
+      KvRxOverrule::s_bIsOverruling = false;
+      isOver = overrule.heard < overrule.last;
+      if (!isOver) continue;
+      EXPECT_GT(overrule.last, 1);
+      overrule.last = 0;
+    }
+  KvRxOverrule::removeOverrule(KvDbObject::desc(), &overrule, KvRx::kObjectOverrule);
 }
 
 TEST_F(Windows, leaveTheDeviceToTheNextOne) {

@@ -9,10 +9,11 @@
 #include "OptionalModules.h"
 #include <algorithm>
 
-static KvDbDatabase* drawingOf(KvGsDevice* device, KvGiContextForDbDatabase* context) {
+// Keep it: objects of the application may release the drawing.
+static KvDbDatabasePtr drawingOf(KvGsDevice* device, KvGiContextForDbDatabase* context) {
   if (!device || !context) throw KvError(eNullPointer);
   if (!context->getDatabase()) throw KvError(eNoDatabase);
-  return context->getDatabase();
+  return KvDbDatabasePtr(context->getDatabase());
 }
 
 template<class Window> static KvGsLayoutHelperPtr openWindow(KvGsDevice* device, const KvDbLayout* layout) {
@@ -29,7 +30,8 @@ KvGsLayoutHelperPtr KvDbGsManager::setupActiveLayoutViews(KvGsDevice* device, Kv
 
 KvGsLayoutHelperPtr KvDbGsManager::setupLayoutViews(const KvDbObjectId& id, KvGsDevice* device,
                                                     KvGiContextForDbDatabase* context) {
-  if (id.database() != drawingOf(device, context) && !id.isNull()) throw KvError(eDifferentDatabase);
+  const KvDbDatabasePtr drawing = drawingOf(device, context);
+  if (id.database() != drawing.get() && !id.isNull()) throw KvError(eDifferentDatabase);
   const KvDbLayoutPtr layout = id.safeOpenObject();
   device->setUserGiContext(context);
   if (layout->modelType()) return openWindow<KvGsModelLayoutHelperImpl>(device, layout);
@@ -40,6 +42,7 @@ KvGsLayoutHelperPtr KvDbGsManager::setupLayoutViews(const KvDbObjectId& id, KvGs
 void KvDbGsManager::setupPalette(KvGsDevice* device, KvGiContextForDbDatabase* context, KvDbStub* layout,
                                  KvUInt32 background) {
   if (!device || !context) throw KvError(eNullPointer);
+  const KvDbDatabasePtr kept(context->getDatabase());
   const KvDbObjectId id = layout ? KvDbObjectId(layout) : drawingOf(device, context)->currentLayoutId();
   const bool isPaper = !KvDbLayoutPtr(id.safeOpenObject())->modelType();
   constexpr KvUInt32 kWhite = 0xFFFFFF, kBlack = 0, kAroundPaper = 0xADAEAD;

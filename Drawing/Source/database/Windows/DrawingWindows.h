@@ -1,6 +1,7 @@
 // KvDbDrawingWindows: the windows that are open on a drawing, and the graphics models that they share.
 #pragma once
 
+#include "DbDatabase.h"
 #include "Database/DbMutexPool.h"
 #include "Database/DrawingPart.h"
 #include <memory>
@@ -35,9 +36,14 @@ public:
   void releaseModel(const KvGsModel* model);
 
   // Guards the windows, their views and the links with the viewports, while several threads use the drawing.
-  class Lock : public KvDbMTMutexAutoLock {
+  // Keeps the drawing, which objects of the application may release.
+  class Lock {
   public:
-    explicit Lock(const KvDbDatabase* drawing) : KvDbMTMutexAutoLock(&of(drawing), drawing) {}
+    explicit Lock(const KvDbDatabase* drawing) : m_pDrawing(drawing), m_lock(&of(drawing), drawing) {}
+
+  private:
+    const KvDbDatabasePtr m_pDrawing;
+    const KvDbMTMutexAutoLock m_lock;
   };
 
 private:

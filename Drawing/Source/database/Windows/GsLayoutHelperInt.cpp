@@ -26,8 +26,8 @@ KvGiContextForDbDatabasePtr KvGsLayoutHelperInt::context() const {
 // --- the end of the window or of its drawing
 
 void KvGsLayoutHelperInt::disconnect() {
-  KvDbDatabase* const drawing = std::exchange(m_pDrawing, nullptr);
-  if (!drawing) return;
+  const KvDbDatabasePtr drawing(std::exchange(m_pDrawing, nullptr));
+  if (drawing.isNull()) return;
   m_geoDisplay.clear();
   drawing->removeReactor(&m_reactor);
   KvFirstException ignored;
