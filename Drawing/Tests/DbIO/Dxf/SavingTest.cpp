@@ -219,7 +219,7 @@ TEST_F(DxfSaving, byNameLeavesTheOldFileAndTheDrawingWhenItFails) {
   EXPECT_EQ(content(), old);
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
   EXPECT_EQ(diary.text, "beginDxfOut dxfOutComplete beginDxfIn dxfInComplete beginDxfIn abortDxfIn beginDxfOut "
-                        "abortDxfOut beginDxfOut abortDxfOut ");
+                        "abortDxfOut ");
 }
 
 TEST_F(DxfSaving, namesTheFileThatCannotBeWritten) {
