@@ -207,8 +207,8 @@ void KvDwgLoader::noteFile() {
   if (!maps) return;
   const KvUInt64 records = m_pContainer->size(KvDwgSection::kObjects);
   const KvUInt64 used = std::min<KvUInt64>(m_bytesRead + sizeof kDwgObjectsLead, records);
-  KvDbFileFacts::of(database()).savedFile = {maps->head,     maps->fileSize,   maps->gaps(),          records,
-                                             records - used, m_lastHandle + 1, m_hasDroppedReferences};
+  KvDbFileFacts::of(database()).savedFile = {maps->head,     maps->fileSize,   maps->gaps(),           records,
+                                             records - used, m_lastHandle + 1, m_hasDroppedReferences, {}};
 }
 
 void KvDwgLoader::endDbLoading() {

@@ -16,7 +16,7 @@ KvDwgOldFile::KvDwgOldFile(KvStreamBuf* stream, const KvDbDatabase* drawing)
   if (!saved || !maps || maps->head != saved->head || maps->fileSize != saved->length)
     throw KvError_DwgDamaged(L"not the file that was read or saved last");
   m_usedBefore = saved->records - saved->unused;
-  m_keepsUnchanged = !saved->hasLostReferences;
+  m_keepsUnchanged = !saved->hasLostReferences && saved->standIns == kvdbStandInsInFile(drawing);
   compareContents(drawing);
 }
 

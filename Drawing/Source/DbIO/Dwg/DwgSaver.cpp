@@ -9,6 +9,7 @@
 #include "DbVXTable.h"
 #include "DwgContainerKinds.h"
 #include "Files/DbFileFacts.h"
+#include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
 #include "DwgInfoSections.h"
 #include "Entities/DbEntityImpl.h"
@@ -101,6 +102,7 @@ void KvDwgSaver::composeSections() {
   if (getDwgVer() > KvDb::vAC15) KvDwgByteWriter(classes).zeros(8);
 
   m_saved.firstNewHandle = database()->handseed();
+  m_saved.standIns = kvdbStandInsInFile(database());
   contents.standardHandles = standardHandles(database());
   kvDwgAddInfoSections(database(), contents);
   if (m_pOldFile)

@@ -28,6 +28,7 @@ struct KvDbSavedFile {
   KvUInt64 records = 0, unused = 0; // size of the section with the objects, and its bytes that belong to no object
   KvUInt64 firstNewHandle = 0;      // objects below this handle that are not in the file were erased
   bool hasLostReferences = false;   // file records refer to objects that loading has dropped
+  std::map<KvDbObjectId, KvDbObjectId> standIns; // the erased records to which objects refer, see kvdbStandInsInFile
 };
 
 std::optional<KvDbSaveMark> kvdbSaveMarkOf(KvStreamBuf* dwgFile); // none if the file cannot be read

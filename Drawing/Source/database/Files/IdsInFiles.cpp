@@ -4,6 +4,8 @@
 #include "DbEntity.h"
 #include "DbFiler.h"
 #include "DbSymUtl.h"
+#include "Tables/DbDrawingTables.h"
+#include "Tables/DbSymbolTableImpl.h"
 #include "Tables/StandIns.h"
 #include "XData/XDataIteratorImpl.h"
 #include <functional>
@@ -36,6 +38,16 @@ KvDbObjectId kvdbNeededInFile(const KvDbDatabase* drawing, const KvDbObjectId& i
   if (kvdbIsInFile(id)) return id;
   const KvDbObjectId other = kvdbStandInFor(id, drawing, std::not_fn(kvdbIsInFile));
   return kvdbIsInFile(other) ? other : KvDbObjectId();
+}
+
+std::map<KvDbObjectId, KvDbObjectId> kvdbStandInsInFile(const KvDbDatabase* drawing) {
+  std::map<KvDbObjectId, KvDbObjectId> standIns;
+  for (const KvDbDrawingTables::Slot& slot : KvDbDrawingTables::of(drawing).slots())
+    if (const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(slot.id->openObject()); !table.isNull())
+      for (const KvDbObjectId& id : implOf<KvDbSymbolTableImpl>(table)->items())
+        if (!id.isNull() && id->flags(kReferencedOnDisk) && !kvdbIsInFile(id))
+          standIns[id] = kvdbNeededInFile(drawing, id);
+  return standIns;
 }
 
 KvDbObjectId kvdbIdInFile(const KvDbFiler* filer, KvDbObjectId id, bool isNeeded) {

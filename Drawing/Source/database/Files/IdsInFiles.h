@@ -3,6 +3,7 @@
 #pragma once
 
 #include "DbObjectId.h"
+#include <map>
 
 class KvDbFiler;
 class KvXDataIteratorImpl;
@@ -13,6 +14,8 @@ inline bool kvdbIsInFile(const KvDbObjectId& id) { return !id.isErased() && !id-
 // Returns the object itself or, for an erased record, its stand-in (see kvdbStandInFor); null if the file contains
 // neither.
 KvDbObjectId kvdbNeededInFile(const KvDbDatabase* drawing, const KvDbObjectId& id);
+// For each erased record to which file records have referred, the id that a new file has in its place.
+std::map<KvDbObjectId, KvDbObjectId> kvdbStandInsInFile(const KvDbDatabase* drawing);
 // Returns the id to which a file refers in the place of this one. That is the same one, its stand-in if it is needed,
 // or, for an object of an xref, the one of the drawing itself; null if the file contains none of them. `filer` must
 // write a file of a drawing.

@@ -75,6 +75,21 @@ TEST_F(References, toErasedRecordsBecomeThoseToLivingOnes) {
   EXPECT_EQ(openAs<KvDbEntity>(lines[0])->layerId(), old);
 }
 
+TEST_F(References, areSavedInPlaceAgainWhenTheNamesakeComesOrGoes) {
+  KvStaticRxObject<UnreliableDisk> disk;
+  const auto savedLayer = [&] {
+    database->save(&disk);
+    return openAs<KvDbEntity>(in(read(disk.content), lines[0]))->layer();
+  };
+  EXPECT_EQ(savedLayer(), L"Wände");
+  erase(walls);
+  EXPECT_EQ(savedLayer(), L"0");
+  const KvDbObjectId next = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Wände");
+  EXPECT_EQ(savedLayer(), L"Wände");
+  openAs<KvDbLayerTableRecord>(next)->setName(L"Doors");
+  EXPECT_EQ(savedLayer(), L"0");
+}
+
 TEST_F(References, toErasedObjectsAndWhatTheyOwnBecomeNull) {
   const KvResBufPtr xData = KvResBuf::newRb(1001, L"ACAD");
   xData->setNext(KvResBuf::newRb(1005, leaf))->setNext(KvResBuf::newRb(1005, lines[2]));
