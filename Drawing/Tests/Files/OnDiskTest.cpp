@@ -3,6 +3,7 @@
 #include "KvMemoryStreamImpl.h"
 #include "KvPath.h"
 #include "KvRxSystemServices.h"
+#include "UnreliableDisk.h"
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -101,6 +102,19 @@ TEST_F(OnDisk, aFileThatIsSavedWhileItIsOpenedIsNotDamaged) {
         failureOf([&] { isRecovered ? services.recoverFile(file.get()) : services.readFile(file.get()); });
     EXPECT_NE(failure.find("has been changed"), failure.npos) << failure;
   }
+}
+
+TEST_F(OnDisk, aDamagedDrawingIsRecoveredFromAStreamThatUnpacksItsFile) {
+  struct Unpacking : UnreliableDisk {
+    KvString fileName() const override { return name; }
+    KvString name;
+  };
+  KvStaticRxObject<Unpacking> stream;
+  std::ofstream(folder / "plan.zip") << "packed";
+  stream.name = pathOf("plan.zip");
+  stream.content = file();
+  stream.content.resize(stream.content.size() - 500);
+  EXPECT_NO_THROW(services.recoverFile(&stream));
 }
 
 Vault g_vault;

@@ -44,6 +44,8 @@ KvDwgBytes firstBytesOf(KvStreamBuf& stream) {
 // What looks like damage may come from a save in place at the same moment. The stream can still have the old first
 // bytes in its buffer, and the time of the file is not exact enough.
 void requireUnchanged(const KvStreamBuf& stream, const KvDwgBytes& firstBytes) {
+  // an application's stream may unpack the file that it names
+  if (kvSystemServices()->fileStamp(stream.fileName()) != stream.stamp()) return;
   bool isSame = true;
   try {
     isSame = firstBytes == firstBytesOf(*kvSystemServices()->openFile(stream.fileName(), Kvg::kFileRead,
