@@ -98,15 +98,17 @@ std::optional<KvDbSaveMark> kvdbSaveMarkOf(KvStreamBuf* dwgFile) {
 
 void KvDbOwnFiles::note(const KvString& fileName, const std::optional<KvDbSaveMark>& mark) {
   const std::string path = kvRealPath(fileName);
-  if (!path.empty()) m_marks.erase(path);
-  m_marks.emplace(path, mark);
+  if (!path.empty()) std::erase_if(m_marks, [&](const auto& each) { return each.first == path; });
+  m_marks.emplace_back(path, mark);
 }
 
 bool KvDbOwnFiles::has(const KvString& fileName, const std::optional<KvDbSaveMark>& mark) const {
+  if (m_marks.empty()) return false;
+  if (m_marks.back().second == mark) return true;
   const std::string path = kvRealPath(fileName);
-  const bool isNew = !m_marks.contains(path);
+  const bool isNew = std::ranges::none_of(m_marks, [&](const auto& each) { return each.first == path; });
   return std::ranges::any_of(m_marks, [&](const auto& each) {
-    return each.second == mark && (isNew || each.first == path || each.first.empty());
+    return each.second == mark && ((isNew && mark) || each.first == path || each.first.empty());
   });
 }
 

@@ -31,21 +31,23 @@ KvDb::DwgVersion versionToSave(KvDbDatabase* database) {
 constexpr KvUInt64 kLongestEmpty = 24;
 
 // Another program may have changed the file without noting a save in it. Returns false for a file that cannot be read,
-// which is then written anew.
-bool isFileOfDrawing(KvStreamBuf* stream, const KvDbDatabase* database, const KvDbSavedFile& saved) {
+// which is then written anew. `mark` is read from the file if it is not known.
+bool isFileOfDrawing(KvStreamBuf* stream, const KvDbDatabase* database, const KvDbSavedFile& saved,
+                     const std::optional<KvDbSaveMark>& mark) {
   try {
     if (stream->length() <= kLongestEmpty || stream->length() != saved.length) return false;
     std::vector<KvUInt8> head(saved.head.size());
     stream->rewind();
     stream->getBytes(head.data(), static_cast<KvUInt32>(head.size()));
     return head == saved.head &&
-           kvdbSaveMarkOf(stream) == KvDbSaveMark{database->getTDUUPDATE(), database->getVERSIONGUID()};
+           (mark ? mark : kvdbSaveMarkOf(stream)) == KvDbSaveMark{database->getTDUUPDATE(), database->getVERSIONGUID()};
   } catch (const KvError&) {
     return false;
   }
 }
 
-bool canSaveInPlace(KvStreamBuf* stream, KvDbDatabase* database, KvDb::DwgVersion version) {
+bool canSaveInPlace(KvStreamBuf* stream, KvDbDatabase* database, KvDb::DwgVersion version,
+                    const std::optional<KvDbSaveMark>& mark = {}) {
   constexpr KvUInt32 kEncryptionFlags = 3;
   constexpr KvUInt64 kLongest = KvUInt64(3) << 30; // positions have 32 bits, and a new file may be shorter
   const std::optional<KvDbSavedFile>& saved = KvDbFileFacts::of(database).savedFile;
@@ -55,7 +57,7 @@ bool canSaveInPlace(KvStreamBuf* stream, KvDbDatabase* database, KvDb::DwgVersio
   const KvDbHostAppServices* host = database->appServices();
   const KvUInt64 percent = host ? static_cast<KvUInt64>(host->getISAVEPERCENT()) : 0;
   return percent != 0 && saved->length <= kLongest && 100 * saved->gaps <= percent * saved->length &&
-         100 * saved->unused <= percent * saved->records && isFileOfDrawing(stream, database, *saved);
+         100 * saved->unused <= percent * saved->records && isFileOfDrawing(stream, database, *saved, mark);
 }
 
 // Returns false if the old file has turned out to be damaged or changed by another program. Nothing is written then.
@@ -93,7 +95,7 @@ template<class Write> void saveBy(KvDbDatabase* database, Write write) {
   }
 }
 
-KvSmartPtr<KvStreamBuf> openDwgFile(const KvString& path) {
+void checkIsDwgFile(const KvString& path) {
   KvSmartPtr<KvStreamBuf> file;
   try {
     file = kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
@@ -101,7 +103,6 @@ KvSmartPtr<KvStreamBuf> openDwgFile(const KvString& path) {
   }
   if (file.isNull() || file->length() <= kLongestEmpty) throw KvError(L"Can't save incrementally to an empty stream!");
   if (file->getByte() != 'A' || file->getByte() != 'C') throw KvError(L"Can't save incrementally to a non-dwg stream!");
-  return file;
 }
 
 } // namespace
@@ -123,27 +124,29 @@ void KvDbDatabase::save(KvStreamBuf* stream, bool savePreview) {
 }
 
 void KvDbDatabase::save(const KvString& path, bool savePreview) {
+  checkIsDwgFile(path);
+  if (path != getFilename()) throw KvError(L"Can't save incrementally using the specified path!");
   // this save may note a new mark before it turns out that somebody else has replaced the file
-  const auto checkOwn = [path, files = KvDbFileFacts::of(this).ownFiles](KvStreamBuf* file) {
-    if (!files.has(path, kvdbSaveMarkOf(file)))
+  const KvDbOwnFiles ownFiles = KvDbFileFacts::of(this).ownFiles;
+  std::optional<KvDbSaveMark> mark;
+  KvUInt64 checked = 0; // the stamp of the file that has been checked
+  const auto check = [&](KvStreamBuf* file) {
+    if (checked && file->stamp() == checked) return;
+    if (!ownFiles.has(path, mark = kvdbSaveMarkOf(file)))
       throw KvError(path + L": somebody else has saved a drawing to this file");
+    checked = file->stamp();
   };
-  {
-    const KvSmartPtr<KvStreamBuf> file = openDwgFile(path);
-    if (path != getFilename()) throw KvError(L"Can't save incrementally using the specified path!");
-    checkOwn(file);
-  }
+  KvSmartPtr<KvStreamBuf> file = kvSystemServices()->openFile(path, Kvg::kFileRead | Kvg::kFileWrite,
+                                                              Kvg::kShareDenyReadWrite, Kvg::kOpenExisting);
+  check(file);
   saveBy(this, [&] {
     const KvDb::DwgVersion version = versionToSave(this);
-    {
-      const KvSmartPtr<KvStreamBuf> file = kvSystemServices()->openFile(path, Kvg::kFileRead | Kvg::kFileWrite,
-                                                                        Kvg::kShareDenyReadWrite, Kvg::kOpenExisting);
-      const auto isAtPath = [&] { return kvSystemServices()->fileStamp(path) == file->stamp(); };
-      const bool canLosePath = isAtPath(); // false if the application's services have other stamps
-      if (canSaveInPlace(file.get(), this, version) && saveInPlace(this, file.get(), savePreview) &&
-          (!canLosePath || isAtPath())) // another program may have put a new file in its place meanwhile
-        return;
-    }
-    writeFile(kvOpenToReplace(path, checkOwn).get(), {KvDb::kDwg, version, savePreview});
+    const auto isAtPath = [&] { return kvSystemServices()->fileStamp(path) == file->stamp(); };
+    const bool canLosePath = isAtPath(); // false if the application's services have other stamps
+    if (canSaveInPlace(file, this, version, mark) && saveInPlace(this, file, savePreview) &&
+        (!canLosePath || isAtPath())) // another program may have put a new file in its place meanwhile
+      return;
+    file.release();
+    writeFile(kvOpenToReplace(path, check).get(), {KvDb::kDwg, version, savePreview});
   });
 }

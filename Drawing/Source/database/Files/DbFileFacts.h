@@ -38,12 +38,12 @@ class KvDbOwnFiles {
 public:
   // The name is empty for a stream of the application, which may be any file.
   void note(const KvString& fileName, const std::optional<KvDbSaveMark>& mark);
-  // Returns true if this mark is the last one that was noted for the path. A path for which none was noted may contain
-  // a copy of any of the files.
+  // Returns true if this mark is the last one that was noted, or the last one for this path: the file may have been
+  // copied or moved there. A path for which none was noted may contain any of the files.
   bool has(const KvString& fileName, const std::optional<KvDbSaveMark>& mark) const;
 
 private:
-  std::multimap<std::string, std::optional<KvDbSaveMark>> m_marks; // by path
+  std::vector<std::pair<std::string, std::optional<KvDbSaveMark>>> m_marks; // with the path; the last one at the end
 };
 
 class KvDbFileFacts : public KvDrawingPart<KvDbFileFacts> {

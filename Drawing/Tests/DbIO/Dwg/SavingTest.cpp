@@ -219,6 +219,13 @@ TEST_F(DwgOnDisk, saveDoesNotReplaceWhatSomebodyElseHasSaved) {
     EXPECT_NO_THROW(second->save(plan));
     copyFile("older.dwg", "plan.dwg"); // has another state
     EXPECT_THROW(second->save(plan), KvError);
+    first->writeFile(pathOf("new.dwg")); // and then it takes the place of the other
+    std::filesystem::rename(folderPath / "new.dwg", folderPath / "plan.dwg");
+    first->setFilename(plan);
+    EXPECT_NO_THROW(first->save(plan));
+    std::filesystem::rename(folderPath / "plan.dwg", folderPath / "moved.dwg");
+    first->setFilename(pathOf("moved.dwg"));
+    EXPECT_NO_THROW(first->save(pathOf("moved.dwg")));
     first->writeFile(plan);
     EXPECT_NO_THROW(first->save(plan));
     for (const char* from : {"older.dwg", "plan.dwg"}) { // others, and its own
