@@ -5,6 +5,7 @@
 #include "DbDxfFiler.h"
 #include "DbLayerTable.h"
 #include "DbLayerTableRecord.h"
+#include "DbObjectName.h"
 #include "DbObjectReactor.h"
 #include "DbXrecord.h"
 #include "ResBuf.h"
@@ -28,6 +29,16 @@ struct Contents : KvDbUndoObjFiler { // without what only undo keeps
   using KvDbUndoObjFiler::KvDbUndoObjFiler;
   KvDbFiler::FilerType filerType() const override { return type; }
   KvDbFiler::FilerType type = KvDbFiler::kCopyFiler;
+};
+
+#pragma GCC diagnostic ignored "-Wunused-parameter"
+struct ChangeCounter : KvDbDatabaseReactor {
+  std::string heard; // what is no part of a save
+#define KV_DATABASE_EVENT(name, parameters, arguments)                                                                 \
+  void name parameters override {                                                                                      \
+    if (!db->isDatabaseConverting()) heard += #name " ";                                                               \
+  }
+#include "DbDatabaseEvents.def"
 };
 
 class RandomDrawing : public UndoHost, public testing::WithParamInterface<std::tuple<unsigned, bool>> {
@@ -91,8 +102,7 @@ protected:
     State then = before, now = seen();
     std::string classes;
     for (KvUInt64 handle = 1; handle < KvUInt64(database->handseed()); ++handle)
-      if (then[handle] != now[handle])
-        classes += database->getKvDbObjectId(handle).safeOpenObject(KvDb::kForRead, true)->isA()->name().toUtf8() + " ";
+      if (then[handle] != now[handle]) classes += kvDbGetObjectIdName(database->getKvDbObjectId(handle)).toUtf8() + " ";
     return classes;
   }
 
@@ -186,6 +196,7 @@ protected:
     const State before = seen();
     database->startTransaction();
     for (size_t n = pick(15); n > 0; --n) depth < 4 && oneIn(4) ? changeInTransaction(depth + 1) : change();
+    if (oneIn(10)) save();
     if (oneIn(3)) return database->endTransaction();
     if (oneIn(4)) database->flushAllTransactedChanges();
     const bool isAnswered = oneIn(4); // undo must then take back the answer too
@@ -193,6 +204,25 @@ protected:
     database->abortTransaction();
     reactor.answer = nullptr;
     EXPECT_TRUE(isAnswered || seen() == before) << "aborted: " << changedSince(before);
+  }
+
+  // A save leaves nothing behind, and an application that counts changes hears of none.
+  void save() {
+    database->flushAllTransactedChanges(); // the user's own
+    const State before = seen();
+    const auto history = [this] {
+      return std::tuple(database->hasUndo(), database->hasRedo(), database->getUNDOMARKS(),
+                        database->numActiveTransactions());
+    };
+    const auto historyBefore = history();
+    constexpr KvDb::DwgVersion kVersions[] = {KvDb::vAC15, KvDb::vAC18, KvDb::vAC24, KvDb::vAC32};
+    KvStaticRxObject<ChangeCounter> counter;
+    database->addReactor(&counter);
+    fileOf(database, {oneIn(2) ? KvDb::kDwg : KvDb::kDxf, kVersions[pick(4)]});
+    database->removeReactor(&counter);
+    EXPECT_EQ(counter.heard, "");
+    EXPECT_TRUE(seen() == before) << "saved: " << changedSince(before);
+    EXPECT_EQ(history(), historyBefore);
   }
 
   struct Reactor : KvStaticRxObject<KvDbDatabaseReactor> {
@@ -233,6 +263,7 @@ TEST_P(RandomDrawing, comesBackWhole) {
       states.push_back(seen());
     }
     EXPECT_TRUE(seen() == states[now]) << changedSince(states[now]);
+    if (oneIn(5)) save();
   }
 }
 

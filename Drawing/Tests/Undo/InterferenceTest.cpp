@@ -1,4 +1,5 @@
 // Reactors that interfere with operations, at each notification in turn.
+#include "DbDatabaseAccess.h"
 #include "DbDatabaseReactor.h"
 #include "DbDictionary.h"
 #include "DbEntityExtensions.h"
@@ -9,6 +10,7 @@
 #include "DbLayoutManager.h"
 #include "DbObjectReactor.h"
 #include "DbRoot/KvAuditInfo.h"
+#include "DbRoot/KvHandleTree.h"
 #include "DbTransactionReactor.h"
 #include "DbXrecord.h"
 #include "DrawingWithEverything.h"
@@ -280,6 +282,13 @@ TEST_F(Interference, doesNoHarm) {
 TEST_F(Interference, savingIsNoChangeOfTheUsers) {
   const KvDbDatabasePtr drawing = drawingWithEverything(services);
   const DrawingImage before(drawing);
+  const auto numInMemory = [&] {
+    int count = 0;
+    for (KvHandleTreeIterator it(*kvdbGetHandleTree(drawing)); !it.done(); it.next())
+      count += KvDbObjectId(it.getCurrentObjectId())->getObjectPtr() != nullptr;
+    return count;
+  };
+  const int inMemory = numInMemory();
   int heard = 0;
   KvStaticRxObject<Listener> listener;
   KvStaticRxObject<TransactionListener> transactions;
@@ -291,6 +300,7 @@ TEST_F(Interference, savingIsNoChangeOfTheUsers) {
     for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC15, KvDb::vAC18, KvDb::vAC24, KvDb::vAC32}) {
       if (type == KvDb::kDwg && version == KvDb::vAC12) continue;
       fileOf(drawing, {type, version});
+      EXPECT_EQ(numInMemory(), inMemory) << "after saving version " << version;
       EXPECT_EQ(std::exchange(heard, 0), 0) << "notices of saving version " << version;
       EXPECT_GT(asserted("Invalid Execution."), 0);
       EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), [](const DrawingImage::Difference& each) {

@@ -126,6 +126,7 @@ void kvdbWithoutTrace(KvDbDatabase* database, const KvDbWork& work) {
         : impl(impl), redo(impl->existingUndoFiler() ? impl->existingUndoFiler()->redoFiler : nullptr) {}
     ~RedoKept() {
       if (!redo.isNull() && impl->existingUndoFiler()) impl->existingUndoFiler()->redoFiler = redo;
+      impl->eraseTakenBack();
     }
     KvDbTransactImpl* impl;
     KvSmartPtr<KvDbUndoFilerImpl> redo;

@@ -87,9 +87,9 @@ void KvDbTransactImpl::noteTakenBack(KvDbStub* id) {
 // Erases them permanently if nobody has them open. No undo step refers to them, since they were created after it; the
 // redo steps refer to those whose creation was undone.
 void KvDbTransactImpl::eraseTakenBack() {
-  if (!m_levels.empty() || isPerformingDbUndo() || multiThreadedMode() != KvDb::kSTMode) return;
-  // a save takes redo away until it ends
-  const bool hasRedo = m_pDisplaced || (!m_pUndoFiler.isNull() && !m_pUndoFiler->redoFiler.isNull());
+  const bool isConverting = m_pDisplaced != nullptr; // and redo will be possible again
+  if (!m_levels.empty() || isPerformingDbUndo() || isConverting || multiThreadedMode() != KvDb::kSTMode) return;
+  const bool hasRedo = !m_pUndoFiler.isNull() && !m_pUndoFiler->redoFiler.isNull();
   for (std::unordered_set<KvDbStub*>* ids : {&m_aborted, &m_undone}) {
     if (ids->empty() || (ids == &m_undone && hasRedo)) continue;
     for (KvDbStub* stub : std::exchange(*ids, {})) try {
