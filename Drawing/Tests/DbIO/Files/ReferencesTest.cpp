@@ -79,7 +79,7 @@ TEST_F(References, areSavedInPlaceAgainWhenTheNamesakeComesOrGoes) {
   KvStaticRxObject<UnreliableDisk> disk;
   const auto savedLayer = [&] {
     database->save(&disk);
-    return openAs<KvDbEntity>(in(read(disk.content), lines[0]))->layer();
+    return openAs<KvDbEntity>(in(read(disk.content), lines[3]))->layer();
   };
   EXPECT_EQ(savedLayer(), L"Wände");
   erase(walls);
