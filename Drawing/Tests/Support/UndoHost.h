@@ -13,7 +13,11 @@
 class Disk : public KvMemoryStreamImpl<KvStreamBuf> { // the stream in which an application stores the current undo step
 public:
   Disk() : KvMemoryStreamImpl<KvStreamBuf>(64) {}
-  static inline std::function<void()> onWrite = [] {};
+  static inline std::function<void()> onWrite = [] {}, onRead = [] {};
+  void getBytes(void* buffer, KvUInt32 n) override {
+    onRead();
+    KvMemoryStreamImpl<KvStreamBuf>::getBytes(buffer, n);
+  }
   void putBytes(const void* buffer, KvUInt32 n) override {
     onWrite();
     KvMemoryStreamImpl<KvStreamBuf>::putBytes(buffer, n);

@@ -344,15 +344,20 @@ TEST_P(RandomDrawing, losesNothingWhenMemoryIsShort) {
     };
     withShortMemory(choice, save, check, kNumFirst);
   }
-  staysShort = true;
-  allocationsLeft = 1;
-  try {
-    database->abortTransaction(); // cannot restore everything, but comes to an end
-  } catch (...) {
+  database->startTransaction();
+  for (int n = 0; n < 10; ++n) change();
+  for (const bool aborts : {false, true}) { // cannot restore everything, but comes to an end
+    const int level = database->numActiveTransactions();
+    staysShort = true;
+    allocationsLeft = 1;
+    try {
+      aborts ? database->abortTransaction() : database->endTransaction();
+    } catch (...) {
+    }
+    staysShort = false;
+    allocationsLeft = 0;
+    EXPECT_EQ(database->numActiveTransactions(), level - 1);
   }
-  staysShort = false;
-  allocationsLeft = 0;
-  EXPECT_EQ(database->numActiveTransactions(), 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(Drawings, RandomDrawing, testing::Combine(testing::Range(1u, 16u), testing::Bool()));

@@ -170,9 +170,9 @@ protected:
   }
   void startStep(History::Kind kind = History::kPlain) {
     kind == History::kPlain || limit == 0 ? end(undo) : begin(undo, model, kind);
-    undo.isMarked = kind == History::kMark && limit == 0;
+    undo.isMarked |= kind == History::kMark && limit == 0;
     redo = {};
-    hasSteps = true;
+    hasSteps |= kind == History::kPlain;
   }
   void noteChange(const Model& before) {
     if (!undo.isOpen) begin(undo, before);
@@ -344,7 +344,7 @@ protected:
   void goBackToMark() {
     trouble.in = disk.in = 0;
     database->undoBack();
-    if (undo.steps.empty()) return;
+    if (undo.steps.empty() || std::exchange(undo.isMarked, false)) return;
     undo.isBlockStarted = false;
     for (History::Kind kind = History::kPlain;
          !undo.steps.empty() && kind != History::kMark && kind != History::kBlockBegin;)

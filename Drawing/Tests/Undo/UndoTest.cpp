@@ -168,6 +168,77 @@ TEST_F(Undo, cannotBeRedoneIfAReactorChangesTheDrawingFirst) {
   database->removeReactor(&busy);
 }
 
+TEST_F(Undo, takesBackTheStepOfTheUserWhateverAReactorChangesFirst) {
+  struct Busy : KvStaticRxObject<KvDbDatabaseReactor> {
+    std::function<void()> work;
+    void undoStarted(const KvDbDatabase*, bool) override { work(); }
+  } busy;
+  for (const size_t stepsKept : {0, 100})
+    for (const bool hasSteps : {false, true}) {
+      createDrawing(stepsKept);
+      id = add();
+      for (const KvInt32 value : {1, 2}) {
+        if (hasSteps) database->startUndoRecord();
+        database->startTransaction();
+        setColour(value);
+        database->endTransaction();
+      }
+      if (hasSteps) database->startUndoRecord();
+      busy.work = [&] {
+        database->startTransaction();
+        for (int i = 0; i < 2; ++i) add();
+        database->endTransaction();
+      };
+      database->addReactor(&busy);
+      database->undo();
+      EXPECT_EQ(colour(), 1) << stepsKept << hasSteps;
+      database->removeReactor(&busy);
+    }
+}
+
+TEST_F(Undo, marksAndBlocksMakeNoStepOfLaterTransactions) {
+  createDrawing(100);
+  id = add();
+  const auto run = [&](KvInt32 value) {
+    database->startTransaction();
+    setColour(value);
+    database->endTransaction();
+  };
+  database->blockUndoRecording(true);
+  run(1);
+  database->blockUndoRecording(false);
+  database->setUndoMark();
+  for (const KvInt32 value : {2, 3}) run(value);
+  database->undo();
+  EXPECT_EQ(colour(), 2);
+}
+
+TEST_F(Undo, goesBackToAMarkAlsoIfOnlyOneStepIsKept) {
+  createDrawing(0);
+  id = add();
+  database->startUndoRecord();
+  setColour(1);
+  database->setUndoMark();
+  database->undoBack();
+  EXPECT_EQ(colour(), 1) << "nothing has changed since the mark";
+  database->setUndoMark();
+  database->startUndoRecord();
+  setColour(2);
+  EXPECT_TRUE(database->hasUndoMark());
+  database->undoBack();
+  EXPECT_EQ(colour(), 1);
+  EXPECT_FALSE(database->hasUndoMark());
+}
+
+TEST_F(Undo, ofATransactionEndsAlsoIfItsRecordsCannotBeRead) {
+  database->startTransaction();
+  setColour(2);
+  Disk::onRead = [] { throw KvError(eWriteFailed); };
+  EXPECT_EQ(errorCodeOf([&] { database->abortTransaction(); }), eWriteFailed);
+  Disk::onRead = [] {};
+  EXPECT_EQ(database->numActiveTransactions(), 0);
+}
+
 TEST_F(Undo, historyIsNotTouchedByWorkThatIsTakenBack) {
   createDrawing(100);
   id = add();

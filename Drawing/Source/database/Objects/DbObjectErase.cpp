@@ -4,7 +4,6 @@
 #include "DbClassList.h"
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
-#include "DbSymbolTableRecord.h"
 #include "Gs/KvGsCache.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "XData/XDataBase.h"
@@ -45,9 +44,8 @@ KvResult KvDbObject::erase(bool erasing) {
   if (!erasing) kvdbForgetEntLast(database);
   unmarkOwnersOnDisk(m_pImpl->ownerId());
   const bool hasHistory = databaseImpl->existingUndoFiler() || m_pImpl->isTransactionResident();
-  // References to an erased record are saved as references to a later one of the same name.
-  const bool isNameNeeded = !databaseImpl->isDatabaseLoading() && isKindOf(KvDbSymbolTableRecord::desc());
-  const bool isFinal = erasing && !hasHistory && !isNameNeeded;
+  const bool isFinal =
+      erasing && !hasHistory && (databaseImpl->isDatabaseLoading() || !KvDbTransactImpl::isNameNeeded(this));
   if (isFinal && !m_pImpl->isAnnouncing() && m_pImpl->subErasePermanently()) m_pImpl->removeForGood(this);
   return eOk;
 }

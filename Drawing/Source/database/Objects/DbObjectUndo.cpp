@@ -147,8 +147,7 @@ void KvDbObject::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     const bool wasErased = isErased();
     m_pImpl->setUndoAppend(true);
     m_pImpl->undoErase(this, code == KvDbObjectImpl::kUndoAppended);
-    if (code == KvDbObjectImpl::kUndoAppended && !wasErased)
-      KvDbTransactImpl::getImpl(database())->noteTakenBack(objectId());
+    if (code == KvDbObjectImpl::kUndoAppended && !wasErased) KvDbTransactImpl::getImpl(database())->noteTakenBack(this);
     break;
   }
   case KvDbObjectImpl::kUndoHandOver: KvDbObjectImpl::undoHandOver(this, filer); break;

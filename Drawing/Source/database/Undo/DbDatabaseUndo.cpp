@@ -39,13 +39,16 @@ KvDbDerivedWrite::~KvDbDerivedWrite() {
 }
 
 void KvDbDatabase::startUndoRecord() {
-  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
-  const KvDbDatabasePtr kept(this);
-  impl->announceErased();
-  if (numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
-  impl->m_hasApplicationSteps = true;
-  if (KvDbUndoFilerImpl* undo = KvDbTransactImpl::getDbUndoFiler(this, true)) undo->beginStep();
-  impl->eraseTakenBack();
+  if (KvDbTransactImpl::getImpl(this)->beginStep()) KvDbTransactImpl::getImpl(this)->m_hasApplicationSteps = true;
+}
+
+bool KvDbTransactImpl::beginStep() {
+  const KvDbDatabasePtr kept(database());
+  announceErased();
+  if (!m_levels.empty() || isPerformingDbUndo()) return false;
+  if (KvDbUndoFilerImpl* undo = getDbUndoFiler(kept, true)) undo->beginStep();
+  eraseTakenBack();
+  return true;
 }
 
 // --- undo and redo
@@ -89,7 +92,6 @@ std::exception_ptr KvDbTransactImpl::replayStep(KvDbUndoFilerImpl* replayed,
                                                 const KvSmartPtr<KvDbUndoFilerImpl>& recorder, Work work) {
   const Replay replay(this, replayed, recorder);
   const bool wasStepOpen = m_pUndoFiler->isStepOpen();
-  const int option = m_pUndoFiler->undoOption();
   bool hasBegun = false;
   try {
     m_pUndoFiler->beginStep();
@@ -102,7 +104,7 @@ std::exception_ptr KvDbTransactImpl::replayStep(KvDbUndoFilerImpl* replayed,
     abortAll(0);
     if (hasBegun) {
       if (rollBack(0)) KV_FAIL();
-      wasStepOpen ? m_pUndoFiler->resumeStep() : m_pUndoFiler->setUndoOption(option);
+      if (wasStepOpen) m_pUndoFiler->resumeStep();
     }
     return thrown;
   }
@@ -116,7 +118,10 @@ void KvDbDatabase::undo() {
   const KvSmartPtr<KvDbUndoFilerImpl> undo = impl->m_pUndoFiler;
   if (undo.isNull() || !undo->hasData()) throw KvError(eNothingToUndo);
   const bool wasStepOpen = undo->isStepOpen();
-  KvDbDatabaseReactors::fire_undoStarted(this, false);
+  {
+    const KvScopedValue announcing(undo->isUndoAnnounced, true);
+    KvDbDatabaseReactors::fire_undoStarted(this, false);
+  }
   KvFirstException thrown;
   thrown.attempt([&] {
     impl->abortAll(0);                                          // transactions that reactors have left open
@@ -126,6 +131,7 @@ void KvDbDatabase::undo() {
     if (redo.isNull()) redo = KvDbUndoFilerImpl::newUndoFiler(this, KvDbUndoFilerImpl::kRedo);
     const std::exception_ptr failed = impl->replayStep(undo, redo, [&] { undo->undoSteps(hasNewStep ? 2 : 1); });
     if (failed) std::rethrow_exception(failed);
+    undo->isNextMarked = false;
     undo->redoFiler = impl->isUndoRecordingDisabled() ? nullptr : redo;
   });
   impl->endUndo(false, thrown.get());
@@ -197,10 +203,9 @@ void KvDbDatabase::clearRedo() {
 // --- marks and blocks
 
 void KvDbTransactImpl::writeUndoMark() {
-  database()->startUndoRecord();
-  // without a controller, the mark belongs to the next change: as a step of its own it would replace the last one
-  if (recordingUndoFiler() && !m_pUndoFiler->keepsSteps())
-    return m_pUndoFiler->setUndoOption(KvDbUndoController::kMarker);
+  beginStep();
+  // without a controller, the mark belongs to the next step: as a step of its own it would replace the last one
+  if (recordingUndoFiler() && !m_pUndoFiler->keepsSteps()) return void(m_pUndoFiler->isNextMarked = true);
   if (kvdbBeginUndoRecord(database(), kUndoMark)) m_pUndoFiler->setUndoOption(KvDbUndoController::kMarker);
 }
 
@@ -221,7 +226,8 @@ void KvDbDatabase::undoBack() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (!hasUndo() || numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
   const KvDbDatabasePtr kept(this);
-  const struct ToMark { // replaying a mark resets it
+  if (impl->m_pUndoFiler->takeMark()) return; // nothing has changed since
+  const struct ToMark {                       // replaying a mark resets it
     KvDbTransactImpl* impl;
     ~ToMark() { impl->setUndoToMark(false); }
   } toMark{impl};
@@ -231,7 +237,7 @@ void KvDbDatabase::undoBack() {
 }
 
 void KvDbTransactImpl::writeUndoBlock(bool begin) {
-  database()->startUndoRecord();
+  beginStep();
   if (recordingUndoFiler() && !m_pUndoFiler->keepsSteps()) return setUndoBlockStarted(begin); // undo takes one step
   if (kvdbBeginUndoRecord(database(), begin ? kUndoBlockBegin : kUndoBlockEnd)) {
     m_pUndoFiler->setUndoOption(begin ? KvDbUndoController::kBlockBegin : KvDbUndoController::kBlockEnd);

@@ -1,9 +1,9 @@
 // Transactions.
 #include "Module/ClassTable.h"
 #include "DbTransactImpl.h"
-#include "Cloning/CloneSteps.h"
 #include "Database/DbDatabaseReactors.h"
 #include "DbRoot/KvErrorWithId.h"
+#include "DbSymbolTableRecord.h"
 #include "DbTransactionReactor.h"
 #include "TransChangesFlusher.h"
 #include "KvFirstException.h"
@@ -79,9 +79,15 @@ void KvDbTransactImpl::announceErased() {
 
 // --- objects whose creation has been taken back
 
-void KvDbTransactImpl::noteTakenBack(KvDbStub* id) {
+bool KvDbTransactImpl::isNameNeeded(const KvDbObject* object) {
+  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
+  return !record.isNull() && record->getName().left(1) != L"*"; // nobody refers to anonymous blocks by name
+}
+
+void KvDbTransactImpl::noteTakenBack(const KvDbObject* object) {
+  if (!m_pDisplaced && isNameNeeded(object)) return; // what a save has made, nobody refers to
   std::unordered_set<KvDbStub*>& ids = isAborting() && !isPerformingDbUndo() ? m_aborted : m_undone;
-  KvFirstException().attempt([&] { ids.insert(id); }); // if memory is short, the object stays
+  KvFirstException().attempt([&] { ids.insert(object->objectId()); }); // if memory is short, the object stays
 }
 
 // Erases them permanently if nobody has them open. No undo step refers to them, since they were created after it; the
@@ -101,7 +107,7 @@ void KvDbTransactImpl::eraseTakenBack() {
         if (object->numRefs() > kOursAndThatOfTheId)
           ids->insert(stub); // until it is closed
         else
-          kvdbTryTwice([&] { kvdbDiscardCopy(id); });
+          kvdbTryTwice([&] { id->erasePermanently(); });
       } catch (...) { // it stays
       }
   }
@@ -276,13 +282,14 @@ void KvDbTransactImpl::abortLevel() {
   announceAbort();
   abortAll(level); // transactions that reactors have left open
   const bool isRecorded = !m_levels.back().isUnrecorded;
-  const std::exception_ptr failed = takeBackLevel();
+  KvFirstException failed;
+  failed.attempt([&] { failed.keep(takeBackLevel()); });
   abortAll(level);
   keeper.keep(closeLevel(kAborted));
   m_outermostAborts += level == 1;
   KvDbDatabaseReactors::fire_transactionAborted(kept);
   eraseTakenBack();
-  if (failed) std::rethrow_exception(failed);
+  failed.rethrow();
   if (!isRecorded) throw KvError(eNothingToUndo); // some changes could not be taken back
   keeper.rethrow();
 }

@@ -27,7 +27,7 @@ public:
   void join(KvDbObject* object, bool hasUnsentNotifications);
   void noteUnrecorded(const KvDbObjectImpl* changed); // a change without an undo record ends redo
   void noteErased(KvDbStub* id);                      // or unerased; see announceErased
-  void noteTakenBack(KvDbStub* id);                   // an object whose creation has been taken back
+  void noteTakenBack(const KvDbObject* object);       // whose creation has been taken back
   // Where a change is recorded now. Null while undo recording is off, and before the first step.
   KvDbUndoFilerImpl* dueUndoFiler() const {
     KvDbUndoFilerImpl* undo = recordingUndoFiler();
@@ -75,6 +75,10 @@ public:
     if (isNewAtLevel(variable)) addToLevel(&Level::variables, {variable, std::move(notify)});
   }
 
+  // References to an erased record are saved as references to a later one of the same name, so that it must stay.
+  static bool isNameNeeded(const KvDbObject* object);
+
+  bool beginStep(); // returns false, and does nothing, during transactions and undo
   void writeUndoMark();
   void writeUndoBlock(bool begin);
   // While one lives, undo recording is on, even if the application has disabled it. A drawing that had no history has
@@ -163,8 +167,8 @@ private:
   // it ends.
   template<class Item> void addToLevel(std::vector<Item> Level::*list, std::type_identity_t<Item> item) {
     size_t needed = 1;
-    for (Level& level : m_levels) {
-      std::vector<Item>& each = level.*list;
+    for (size_t i = m_levels.size(); i-- > 0;) {
+      std::vector<Item>& each = m_levels[i].*list;
       needed += each.size();
       if (needed > each.capacity()) each.reserve(std::max(needed, 2 * each.capacity()));
     }

@@ -89,6 +89,7 @@ void KvDbUndoFilerImpl::beginStep() {
 }
 
 void KvDbUndoFilerImpl::endStep() {
+  if (isUndoAnnounced) return;
   dropCutRecord();
   if (isStepOpen()) finishStep();
   emptyStream();
@@ -130,13 +131,14 @@ void KvDbUndoFilerImpl::finishStep() {
   if (hasController) return giveToController();
   const KvSmartPtr<KvStreamBuf> next = newUndoStream(database());
   m_finished.reserve(1);
+  if (std::exchange(isNextMarked, false)) m_option = KvDbUndoController::kMarker;
   m_finished.clear();
   m_finished.push_back(openSegment());
   stream().setBuffer(next);
 }
 
 void KvDbUndoFilerImpl::dropFormerStep() {
-  if (isStepOpen() && m_pController.isNull()) m_finished.clear();
+  if (isStepOpen() && m_pController.isNull() && !isUndoAnnounced) m_finished.clear();
 }
 
 // If the controller throws, the step stays open, and it gets the others the next time.
@@ -224,7 +226,7 @@ int KvDbUndoFilerImpl::numMarks() const {
       isInBlock = option == KvDbUndoController::kBlockEnd;
     marks += option == KvDbUndoController::kMarker && !isInBlock;
   };
-  count(m_option); // of the open step, or of the next one
+  count(isNextMarked ? KvDbUndoController::kMarker : m_option);
   if (m_pController.isNull() && isStepOpen()) return marks;
   for (size_t i = m_finished.size(); i-- > 0;) count(m_finished[i].option);
   if (m_pController.isNull()) return marks;
@@ -239,6 +241,7 @@ void KvDbUndoFilerImpl::clear(KvInt64 keepFrom) {
   dropCutRecord();
   if (!m_pController.isNull() && m_pController->hasData()) m_pController->clearData();
   m_finished.clear();
+  isNextMarked = false;
   redoFiler.release();
   KvDbTransactImpl::getImpl(database())->forgetSavedImages();
   if (keepFrom < 0) {
@@ -265,7 +268,6 @@ void KvDbUndoFilerImpl::undoSteps(size_t number, const std::function<void()>& fi
   commitAllDiffs();
   const ReplayMark mark(this);
   const bool wasOpen = isStepOpen();
-  const int option = m_option;
   const KvSmartPtr<KvStreamBuf> next = newUndoStream(database()); // if the steps must be put back
   std::vector<Segment> replayed;                                  // newest first
   try {
@@ -281,7 +283,6 @@ void KvDbUndoFilerImpl::undoSteps(size_t number, const std::function<void()>& fi
   } catch (...) {
     putBackDiffs();
     putBack(replayed, wasOpen, next);
-    if (!isStepOpen()) m_option = option;
     throw;
   }
   if (m_pController.isNull()) m_finished.clear(); // it was the last step
@@ -291,7 +292,8 @@ void KvDbUndoFilerImpl::undoSteps(size_t number, const std::function<void()>& fi
 std::exception_ptr KvDbUndoFilerImpl::rollBack(KvInt64 from) {
   const ReplayMark mark(this);
   KvFirstException thrown;
-  kvdbTryTwice([this] { dropCutRecord(); });
+  thrown.attempt([this] { kvdbTryTwice([this] { dropCutRecord(); }); });
+  if (thrown) return thrown.get(); // the stream itself cannot be read
   for (KvInt64 end = position(), start; (start = m_lastRecord) >= from; end = start) {
     thrown.attempt([&] {
       kvdbTryTwice([&] {
@@ -299,10 +301,13 @@ std::exception_ptr KvDbUndoFilerImpl::rollBack(KvInt64 from) {
         replayRecord(end);
       });
     });
-    if (m_lastRecord == start) return thrown.get(); // the stream itself cannot be read
+    if (m_lastRecord == start) return thrown.get();
   }
-  seekTo(from);
-  if (m_lastRecord < 0) m_pending = States();
+  thrown.attempt([&] { kvdbTryTwice([&] { seekTo(from); }); });
+  if (m_lastRecord < 0) {
+    m_option = KvDbUndoController::kDefault;
+    m_pending = States();
+  }
   return thrown.get();
 }
 

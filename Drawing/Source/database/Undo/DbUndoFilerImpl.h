@@ -82,8 +82,11 @@ public:
   void resumeStep();                                    // continues the step before
   bool keepsSteps();                                    // false: without a controller, only the last step is kept
   void dropFormerStep();                                // if a later step counts, and only the last one is kept
-  int undoOption() const { return m_option; }           // a KvDbUndoController option for the open step
-  void setUndoOption(int option) { m_option = option; }
+  void setUndoOption(int option) { m_option = option; } // a KvDbUndoController option for the open step
+  bool isUndoAnnounced = false; // reactors are notified of an undo; what they change belongs to the step that it undoes
+  // Without a controller: whether there is a mark before the open step or, if none is open, before the next one.
+  bool isNextMarked = false;
+  bool takeMark() { return !isStepOpen() && std::exchange(isNextMarked, false); }
 
   // --- replay, newest record first
   // Reverses the newest steps, and the whole undo block that the last of them ends, and calls `finish`. If something

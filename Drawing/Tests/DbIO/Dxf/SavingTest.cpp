@@ -70,6 +70,8 @@ TEST_F(DxfSaving, changesNeitherTheDrawingNorItsHistory) {
     drawing->startUndoRecord();
     EXPECT_EQ(openAs<KvDbEntity>(wall)->setColorIndex(static_cast<KvUInt16>(color)), eOk);
   }
+  const KvDbObjectId undone =
+      openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->appendKvDbEntity(KvDbLine::createObject());
   drawing->undo();
   const DrawingImage before(drawing);
   for (const KvDb::DwgVersion version : kDxfVersions) {
@@ -81,6 +83,7 @@ TEST_F(DxfSaving, changesNeitherTheDrawingNorItsHistory) {
   EXPECT_EQ(drawing->numberOfSaves(), 7);
   drawing->redo();
   EXPECT_EQ(openAs<KvDbEntity>(wall, KvDb::kForRead)->colorIndex(), 3);
+  EXPECT_FALSE(undone.isErased());
   drawing->undo();
   drawing->undo();
   EXPECT_TRUE(sameDrawings(first, DrawingImage(drawing), isStampOfSave));

@@ -90,6 +90,29 @@ TEST_F(References, areSavedInPlaceAgainWhenTheNamesakeComesOrGoes) {
   EXPECT_EQ(savedLayer(), L"0");
 }
 
+TEST_F(References, toUndoneRecordsLeadToTheirNamesakes) {
+  database->disableUndoRecording(false);
+  database->startUndoRecord();
+  const KvDbObjectId layer = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Roof");
+  {
+    const KvDbUndoRecordingOff off(database);
+    EXPECT_EQ(openAs<KvDbEntity>(lines[0])->setLayer(layer), eOk);
+  }
+  database->undo();
+  database->startUndoRecord(); // ends redo
+  addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Roof");
+  inEachFormat([&](KvDbDatabase* read) {
+    EXPECT_EQ(openAs<KvDbEntity>(in(read, lines[0]), KvDb::kForRead)->layer().makeUpper(), L"ROOF");
+  });
+}
+
+TEST_F(References, leadToNoAnonymousBlockThatWasErased) {
+  const KvDbObjectId block = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"*U");
+  erase(block);
+  KvDbObjectPtr object;
+  EXPECT_EQ(block.openObject(object, KvDb::kForRead, true), ePermanentlyErased) << "without a history";
+}
+
 TEST_F(References, toErasedObjectsAndWhatTheyOwnBecomeNull) {
   const KvResBufPtr xData = KvResBuf::newRb(1001, L"ACAD");
   xData->setNext(KvResBuf::newRb(1005, leaf))->setNext(KvResBuf::newRb(1005, lines[2]));
