@@ -69,9 +69,8 @@ private:
   template<class Cut> std::vector<Line> partsOf(Points points, Cut cut) const;
   void addLine(Points points);
   void addPolygon(Points points);
-  void addExtrudedLine(Points points, const KvGeVector3d& extrusion, bool isSmooth);
   void addExtrudedLine(Points points, const KvGeVector3d& extrusion, Points corners);
-  void addArea(const Line& ring, const KvGeVector3d& extrusion, bool isFilled, bool isSmooth);
+  void addArea(const Line& ring, const KvGeVector3d& extrusion, bool isFilled, Points corners);
   void addUnbounded(const KvGePoint3d& first, const KvGePoint3d& second, bool isRay);
   void addWideSegment(const KvGiPolyline& polyline, KvUInt32 segment, const KvGeMatrix3d& transform,
                       const KvGeVector3d& extrusion);

@@ -79,35 +79,27 @@ static bool isClosed(std::span<const KvGePoint3d> points) {
   return points.size() > 1 && points.front().distanceSqrdTo(points.back()) == 0;
 }
 
-// With an extrusion, `isSmooth` lines get edges only at their ends.
-void KvGiGeometrySimplifier::addExtrudedLine(Points points, const KvGeVector3d& extrusion, bool isSmooth) {
-  if (!isSmooth) return addExtrudedLine(points, extrusion, points);
-  if (isClosed(points)) return addExtrudedLine(points, extrusion, Points());
-  const KvGePoint3d ends[] = {points.front(), points.back()};
-  addExtrudedLine(points, extrusion, Points(ends, std::min<size_t>(points.size(), 2)));
-}
-
-// With an extrusion, the line gets edges at its corners.
+// With an extrusion, the line gets edges at its corners, which are closed like the line if they are all its points.
 void KvGiGeometrySimplifier::addExtrudedLine(Points points, const KvGeVector3d& extrusion, Points corners) {
   addLine(points);
   if (extrusion.lengthSqrd() == 0) return;
   Line top;
   for (const KvGePoint3d& point : points) top.push_back(point + extrusion);
   if (points.size() > 1) addLine(top);
-  for (size_t i = isClosed(points); i < corners.size(); ++i) {
+  for (size_t i = isClosed(corners); i < corners.size(); ++i) {
     const KvGePoint3d edge[] = {corners[i], corners[i] + extrusion};
     addLine(edge);
   }
 }
 
 // The ring ends at its first point.
-void KvGiGeometrySimplifier::addArea(const Line& ring, const KvGeVector3d& extrusion, bool isFilled, bool isSmooth) {
-  if (!isFilled || ring.size() < 4) return addExtrudedLine(ring, extrusion, isSmooth);
-  const Points corners(ring.data(), ring.size() - 1);
-  addPolygon(corners);
+void KvGiGeometrySimplifier::addArea(const Line& ring, const KvGeVector3d& extrusion, bool isFilled, Points corners) {
+  if (!isFilled || ring.size() < 4) return addExtrudedLine(ring, extrusion, corners);
+  const Points outline(ring.data(), ring.size() - 1);
+  addPolygon(outline);
   if (extrusion.lengthSqrd() == 0) return;
   Line top;
-  for (const KvGePoint3d& corner : corners) top.push_back(corner + extrusion);
+  for (const KvGePoint3d& point : outline) top.push_back(point + extrusion);
   addPolygon(top);
   for (size_t i = 0; i + 1 < ring.size(); ++i) {
     const KvGePoint3d side[] = {ring[i], ring[i + 1], ring[i + 1] + extrusion, ring[i] + extrusion};
@@ -118,13 +110,13 @@ void KvGiGeometrySimplifier::addArea(const Line& ring, const KvGeVector3d& extru
 bool KvGiGeometrySimplifier::isFilling() const { return m_pDrawContext && m_pDrawContext->isFilling(); }
 
 void KvGiGeometrySimplifier::polylineProc(Points points, const KvGeVector3d& extrusion, KvInt32) {
-  addExtrudedLine(points, extrusion, false);
+  addExtrudedLine(points, extrusion, points);
 }
 
 void KvGiGeometrySimplifier::polygonProc(Points points, const KvGeVector3d& extrusion) {
   Line ring(points.begin(), points.end());
   if (ring.size() > 1) close(ring);
-  addArea(ring, extrusion, isFilling(), false);
+  addArea(ring, extrusion, isFilling(), ring);
 }
 
 void KvGiGeometrySimplifier::xlineProc(const KvGePoint3d& first, const KvGePoint3d& second) {
@@ -200,11 +192,15 @@ KvGiGeometrySimplifier::Line KvGiGeometrySimplifier::chordsOf(const KvGeEllipArc
 
 void KvGiGeometrySimplifier::ellipArcProc(const KvGeEllipArc3d& arc, KvGiArcType type, const KvGeVector3d& extrusion) {
   Line line = chordsOf(arc);
-  const bool isWhole = isFullTurn(arc);
-  if (type == kArcOpen && !isWhole) return addExtrudedLine(line, extrusion, true);
-  if (type == kArcSector && !isWhole) line.push_back(arc.center());
-  if (!isWhole) close(line);
-  addArea(line, extrusion, isFilling(), true);
+  if (isFullTurn(arc)) return addArea(line, extrusion, isFilling(), {});
+  Line corners = {line.front(), line.back()};
+  if (type == kArcOpen) return addExtrudedLine(line, extrusion, corners);
+  if (type == kArcSector) {
+    line.push_back(arc.center());
+    corners.push_back(arc.center());
+  }
+  close(line);
+  addArea(line, extrusion, isFilling(), corners);
 }
 
 void KvGiGeometrySimplifier::plineProc(const KvGiPolyline& polyline, const KvGeMatrix3d& transform, KvUInt32 first,
@@ -239,8 +235,10 @@ void KvGiGeometrySimplifier::addWideSegment(const KvGiPolyline& polyline, KvUInt
   Line outline = arc ? outlineOfWideArc(polyline, segment, *arc, transform) : Line();
   if (!arc)
     for (const KvGePoint3d& corner : polyline.cornersOf(segment)) outline.push_back(transform * corner);
+  const size_t half = outline.size() / 2;
+  const Line corners = {outline.front(), outline[half - 1], outline[half], outline.back()};
   close(outline);
-  addArea(outline, extrusion, !m_pDrawContext || m_pDrawContext->context()->fillMode(), arc.has_value());
+  addArea(outline, extrusion, !m_pDrawContext || m_pDrawContext->context()->fillMode(), corners);
 }
 
 // The edge bends most where it is farthest from the center, and more if the width changes.
@@ -283,7 +281,7 @@ void KvGiGeometrySimplifier::textProc(const KvGeMatrix3d& transform, const KvGeV
     const KvGePoint3d corners[] = {min, {max.x, min.y, 0}, max, {min.x, max.y, 0}, min};
     Line box;
     for (const KvGePoint3d& corner : corners) box.push_back(transform * corner);
-    if (min != max) addArea(box, extrusion, true, false);
+    if (min != max) addArea(box, extrusion, true, box);
     return;
   }
   context->drawText(*this, transform, extrusion, style, text, length, flags);

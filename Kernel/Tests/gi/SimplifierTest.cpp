@@ -44,9 +44,10 @@ struct Recorder : KvGiGeometrySimplifier, Output {
 };
 
 struct Simplifier : Graphics {
-  Output record(const Drawer& how, const KvGeMatrix3d& transform = {}) {
+  Output record(const Drawer& how, const KvGeMatrix3d& transform = {}, KvGiContext* context = nullptr) {
     Recorder recorder;
     KvStaticRxObject<KvGiBaseVectorizer> vectorizer;
+    vectorizer.setContext(context);
     vectorizer.setDestGeometry(recorder);
     recorder.setDrawContext(&vectorizer);
     const Sketch sketch([&](KvGiWorldDraw& draw, KvGiWorldGeometry& geometry) {
@@ -140,6 +141,12 @@ TEST_F(Simplifier, reducesShapesUnderTurnedAndMirroredTransforms) {
          g.circle({}, 10, kZ);
        },
        2, 0, 40 * kPi, 0},
+      {"thick sector",
+       [](auto& d, auto& g) {
+         d.subEntityTraits().setThickness(3);
+         g.circularArc({}, 10, kZ, {1, 0, 0}, kPi / 2, kArcSector);
+       },
+       5, 0, 2 * (20 + 5 * kPi) + 9, 0},
       {"polygon", drawSquare, 1, 0, 40, 0},
       {"filled polygon", filled(drawSquare), 0, 1, 0, 100},
       {"polyline with a bulge",
@@ -245,6 +252,20 @@ TEST_F(Simplifier, drawsVeryLargeCurvesExactlyWhereTheyAreSeen) {
     if (const KvGePoint3d& a = circle[i - 1], &b = circle[i]; a.y > 0 && a.x >= 0 && b.x < 0)
       top = a.y + (b.y - a.y) * a.x / (a.x - b.x);
   EXPECT_NEAR(top, kRadius, 0.501);
+}
+
+TEST_F(Simplifier, givesOutlinesOfWideArcsEdgesAtTheirEnds) {
+  struct WithoutFill : KvStaticRxObject<KvGiContext> {
+    bool fillMode() const override { return false; }
+  } withoutFill;
+  const KvGiPolyline::Vertex half[] = {{{5, 0}, 1, 2, 2}, {{-5, 0}}};
+  const Output thick = record(
+      [&](auto& d, auto& g) {
+        d.subEntityTraits().setThickness(3);
+        g.pline({half, false, kZ});
+      },
+      {}, &withoutFill);
+  EXPECT_EQ(thick.lines.size(), 2u + 4u);
 }
 
 TEST_F(Simplifier, drawsBothEdgesOfWideArcsExactly) {
