@@ -101,6 +101,12 @@ bool KvDbIdMappingImpl::remove(const KvDbObjectId& key) {
   return place && !std::exchange(m_entries[place - 1].isRemoved, true);
 }
 
+bool KvDbIdMappingImpl::hasValue(const KvDbObjectId& value) const {
+  return std::ranges::any_of(m_entries, [stub = static_cast<KvDbStub*>(value)](const Entry& entry) {
+    return !entry.isRemoved && static_cast<KvDbStub*>(entry.pair.value()) == stub;
+  });
+}
+
 void KvDbIdMappingImpl::removeAll() {
   m_slots = std::vector<KvUInt32>(16);
   m_entries.clear();

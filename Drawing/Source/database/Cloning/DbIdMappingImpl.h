@@ -21,7 +21,8 @@ public:
   bool lookup(KvDbIdPair& pair) const override;
   bool remove(const KvDbObjectId& key) override;
   void removeAll();
-  void expect(size_t more); // reserves memory for that many further keys
+  bool hasValue(const KvDbObjectId& value) const; // compares all pairs
+  void expect(size_t more);                       // reserves memory for that many further keys
   KvDbIdMappingIterPtr newIterator() override;
   KvDbDatabase* destDb() const override { return m_pDestDb ? m_pDestDb : m_pOrigDb; }
   void setDestDb(KvDbDatabase* database) override { m_pDestDb = database; }

@@ -286,8 +286,7 @@ void KvDbSymbolTableImpl::dropErasedItems() {
 }
 
 void KvDbSymbolTableImpl::dropRemovedEnd() {
-  while (!m_items.empty() && !m_items.back().isValid()) m_items.pop_back();
-  needSorting();
+  for (; !m_items.empty() && !m_items.back().isValid(); m_items.pop_back()) needSorting();
 }
 
 void KvDbSymbolTableImpl::replaceItem(size_t position, const KvDbObjectId& id) {

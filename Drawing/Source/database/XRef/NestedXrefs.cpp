@@ -158,9 +158,7 @@ std::vector<KvXrefLink::Bound> recordsOfNested(const KvDbDatabase* reference, co
 template<class Visit> void forEachEnclosing(KvDbDatabase* host, const KvDbObjectId& block, Visit visit) {
   for (const KvDbDatabasePtr& reference : KvDbDrawingXrefs::of(host).loadedXrefs()) {
     const KvDbIdMappingPtr idMap = KvDbDrawingXrefs::of(reference).link().mapping;
-    bool isNested = false;
-    kvdbForEachPair(*idMap, [&](const KvDbIdPair& pair) { isNested |= pair.value() == block; });
-    if (!isNested) continue;
+    if (!static_cast<const KvDbIdMappingImpl*>(idMap.get())->hasValue(block)) continue;
     std::vector<KvXrefLink::Bound> records = recordsOfNested(reference, *idMap, block);
     if (!records.empty()) visit(reference.get(), records);
   }

@@ -67,10 +67,8 @@ KvDbIdMappingPtr boundSuccessors(const KvDbBlockTableRecord* block) {
 // Erases the records that the file of the xref does not contain any more, or that have been bound.
 void eraseStaleXrefDependents(const KvDbBlockTableRecord* block) {
   KvDbDatabase* const host = block->database();
-  KvDbObjectIdArray known = kvdbCopiedXrefBlocks(block), stale;
-  for (const KvDbObjectId& table : kvdbDependentTables(host))
-    if (table != host->getBlockTableId()) known.append(kvdbDependentRecords(table, block->objectId()));
-  for (const KvDbObjectId& id : known)
+  KvDbObjectIdArray stale;
+  for (const KvDbObjectId& id : kvdbCopiedXrefRecords(block))
     if (!KvDbSymbolTableRecordPtr(id.safeOpenObject())->isResolved()) stale.append(id);
   stale = kvdbRecordsUnneededByXrefs(host, stale);
   if (!stale.isEmpty()) kvdbEraseXrefDependentRecords(host, stale, boundSuccessors(block));

@@ -21,8 +21,8 @@ namespace {
 template<class Visit> void forEachOwnDependent(const KvDbObjectId& tableId, Visit visit) {
   const KvDbSymbolTablePtr table = tableId.openObject();
   if (table.isNull()) return;
-  for (const KvDbObjectId& id : table->ids()) {
-    if (id.originalDatabase() != table->database()) continue;
+  for (const KvDbObjectId& id : implOf<KvDbSymbolTableImpl>(table)->items()) {
+    if (id.isNull() || id.originalDatabase() != table->database()) continue;
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
     if (!record.isNull() && record->isDependent()) visit(record.get());
   }
@@ -45,6 +45,14 @@ KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database) {
 KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjectId& block) {
   KvDbObjectIdArray ids;
   for (const KvDbObjectId& table : kvdbDependentTables(host)) ids.append(kvdbDependentRecords(table, block));
+  return ids;
+}
+
+KvDbObjectIdArray kvdbCopiedXrefRecords(const KvDbBlockTableRecord* block) {
+  const KvDbDatabase* const host = block->database();
+  KvDbObjectIdArray ids = kvdbCopiedXrefBlocks(block);
+  for (const KvDbObjectId& table : kvdbDependentTables(host))
+    if (table != host->getBlockTableId()) ids.append(kvdbDependentRecords(table, block->objectId()));
   return ids;
 }
 
@@ -154,10 +162,15 @@ KvDbObjectIdArray kvdbRecordsUnneededByXrefs(const KvDbDatabase* host, const KvD
   if (records.isEmpty()) return records;
   const std::unordered_set<KvDbStub*> going(records.begin(), records.end());
   KvDbObjectIdArray loaded, unneeded;
+  const auto addLoaded = [&](const KvDbSymbolTableRecord* record) {
+    if (record->isResolved() && !going.contains(record->objectId())) loaded.append(record->objectId());
+  };
   for (const KvDbObjectId& table : kvdbDependentTables(host))
-    forEachOwnDependent(table, [&](const KvDbSymbolTableRecord* record) {
-      if (record->isResolved() && !going.contains(record->objectId())) loaded.append(record->objectId());
-    });
+    if (table != host->getBlockTableId()) forEachOwnDependent(table, addLoaded);
+  for (const KvDbDatabasePtr& reference : KvDbDrawingXrefs::of(host).loadedXrefs())
+    for (const KvDbObjectId& id :
+         kvdbCopiedXrefBlocks(KvDbBlockTableRecordPtr(reference->xrefBlockId().safeOpenObject())))
+      addLoaded(KvDbSymbolTableRecordPtr(id.safeOpenObject()));
   const DependentNeeds needs(host, loaded);
   for (const KvDbObjectId& id : records)
     if (!needs.contains(id)) unneeded.append(id);
@@ -188,8 +201,10 @@ KvDbObjectIdArray leftByOtherXrefs(const KvDbDatabase* host, const KvDbObjectIdA
   return left;
 }
 
-void retireXrefDependentRecords(KvDbDatabase* host, const KvDbObjectId& block, bool erasesNeeded) {
-  const KvDbObjectIdArray records = kvdbDependentRecords(host, block);
+void retireXrefDependentRecords(const KvDbBlockTableRecord* block, bool erasesNeeded) {
+  KvDbDatabase* const host = block->database();
+  const KvDbObjectIdArray records =
+      erasesNeeded ? kvdbDependentRecords(host, block->objectId()) : kvdbCopiedXrefRecords(block);
   for (const KvDbObjectId& id : records)
     if (KvDbSymbolTableRecordPtr(id.safeOpenObject())->isResolved())
       KvDbSymbolTableRecordImpl::setXrefResolved(KvDbSymbolTableRecordPtr(id.safeOpenObject(KvDb::kForWrite)), false);
@@ -269,7 +284,7 @@ private:
   void finish(KvDbBlockTableRecord* block) const {
     const KvDbObjectId id = block->objectId();
     tell(2, id);
-    retireXrefDependentRecords(m_pHost, id, true);
+    retireXrefDependentRecords(block, true);
     block->setIsUnloaded(true);
     kvdbEraseReplaced(insertsOf(block));
     kvdbEraseReplaced({id});
@@ -302,7 +317,7 @@ void KvDbXRefMan::unload(KvDbBlockTableRecord* block) {
     kvdbXrefTransaction(host, late, [&] {
       if (block->xrefDatabase()) {
         releaseDrawing(block);
-        retireXrefDependentRecords(host, block->objectId(), false);
+        retireXrefDependentRecords(block, false);
       }
       block->setIsUnloaded(true);
     });

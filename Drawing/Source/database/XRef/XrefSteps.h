@@ -78,6 +78,7 @@ KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjec
 // The blocks of the host drawing itself that loading this xref has copied, such as "Site|Arrow", and the anonymous ones
 // that these contain. Finds them by name, since a drawing can have many blocks.
 KvDbObjectIdArray kvdbCopiedXrefBlocks(const KvDbBlockTableRecord* block);
+KvDbObjectIdArray kvdbCopiedXrefRecords(const KvDbBlockTableRecord* block); // these, and those in the other tables
 // Called after the block has been renamed. "Site|Walls" becomes "Plot|Walls", so that the next load finds the layer
 // with the properties that the host drawing has given it. Also renames the layer states of the xref.
 void kvdbRenameDependentRecords(const KvDbObjectId& block, const KvString& formerName);
