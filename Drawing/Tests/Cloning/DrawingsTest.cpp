@@ -92,11 +92,15 @@ TEST_F(Copies, aWholeDrawingIsWrittenWithItsSheetsAndSettings) {
 }
 
 TEST_F(Copies, aWrittenDrawingHasTheStandardObjectsThatItsSourceLacks) {
-  const KvDbDictionaryPtr root = source->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite);
-  EXPECT_EQ(KvDbObjectPtr(root->getAt(ACAD_MLINESTYLE).safeOpenObject(KvDb::kForWrite))->erase(), eOk);
-  KvDbAuditInfo info;
-  source->wblock()->auditDatabase(&info);
-  EXPECT_EQ(info.numErrors(), 0);
+  for (const KvString key : {ACAD_MLINESTYLE, ACAD_MATERIAL_DICT, ACAD_TABLESTYLE_DICT, ACAD_MLEADERSTYLE}) {
+    source = services.createDatabase();
+    (void)source->byLayerMaterialId(), source->tablestyle(), source->mleaderstyle();
+    const KvDbDictionaryPtr root = source->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite);
+    EXPECT_EQ(KvDbObjectPtr(root->getAt(key).safeOpenObject(KvDb::kForWrite))->erase(), eOk);
+    KvDbAuditInfo info;
+    source->wblock()->auditDatabase(&info);
+    EXPECT_EQ(info.numErrors(), 0) << key.toUtf8();
+  }
 }
 
 TEST_F(Copies, aBlockIsWrittenAsASpace) {

@@ -39,6 +39,14 @@ KvDbObjectIdArray entryIdsOf(const KvDbObjectId& dictionaryId) {
   return ids;
 }
 
+// Sets current entries whose dictionary has been erased to the standard ones, as reading them does.
+void replaceErasedCurrentEntries(const KvDbDatabase* drawing) {
+  const auto isGone = [](const KvDbObjectId& id) { return !id.isNull() && KvDbDrawingDictionaries::isGone(id); };
+  if (isGone(drawing->getCMATERIAL())) drawing->byLayerMaterialId();
+  if (isGone(drawing->getCTABLESTYLE())) drawing->tablestyle();
+  if (isGone(drawing->getCMLEADERSTYLE())) drawing->mleaderstyle();
+}
+
 class NewDrawing {
 public:
   NewDrawing(KvDbDatabase* source, KvDbIdMappingImpl::WblockKind kind) : m_ownNames(source), m_pSource(source) {
@@ -49,6 +57,7 @@ public:
   }
 
   KvDbDatabasePtr fill(KvDbWblockSteps steps) {
+    replaceErasedCurrentEntries(m_pSource);
     KvDbAtomicChange transaction(m_pDrawing);
     transaction.attempt([this] {
       kvdbNotifyReactors([this](KvRxEventImpl& events) { events.fire_wblockNotice(m_pDrawing); });
