@@ -82,6 +82,26 @@ TEST_F(NestedRecords, remainWhileALayerOfALoadedXrefNeedsThem) {
   EXPECT_EQ(linetypes(), Names{});
 }
 
+TEST_F(NestedRecords, keepTheNameThatTheHostDrawingHasGivenTheirXref) {
+  write("Site", newSite());
+  write("Middle", newMiddle());
+  attach(database, "Middle");
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  const KvDbLinePtr line = KvDbLine::createObject();
+  const KvDbHandle handle =
+      openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line).getHandle();
+  EXPECT_EQ(line->setLayer(L"Site|Walls"), eOk);
+  block("Site")->setName(L"Plot");
+  expectStepsUndone({[&] { reload("Middle"); }});
+  EXPECT_EQ(blocks(), (Names{"Middle", "Plot", "Plot|Door"}));
+  database = throughFile(database, {});
+  database->setFilename(pathOf("plan"));
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  EXPECT_EQ(KvDbEntityPtr(database->getKvDbObjectId(handle).safeOpenObject())->layer(), L"Plot|Walls");
+  EXPECT_EQ(layerIn("Middle"), "Plot|Walls1");
+  EXPECT_EQ(blocks(), (Names{"Middle", "Plot", "Plot|Door"}));
+}
+
 TEST_F(NestedRecords, goWithTheBlockOfTheEnclosingXref) {
   write("Site", newSite());
   write("Middle", newMiddle());

@@ -248,6 +248,24 @@ protected:
     if (!ids.isEmpty()) database->wblockCloneObjects(ids, database->getModelSpaceId(), *pairs, KvDb::kDrcIgnore);
   }
 
+  // Binding an xref also binds the linetypes that the host drawing has given to its layers.
+  void noteLinetypesOfOthers() {
+    for (const std::string& name : layers()) {
+      const std::string linetype = nameOf(layer(wide(name).c_str())->linetypeObjectId());
+      const size_t bar = linetype.find('|');
+      if (bar != std::string::npos && !name.starts_with(linetype.substr(0, bar + 1)))
+        boundAlone.insert(linetype.substr(0, bar));
+    }
+  }
+
+  void mergeAllAgain() const {
+    for (const std::string& name : kFiles)
+      if (const KvDbBlockTableRecordPtr opened = block(name); !opened.isNull() && opened->xrefDatabase()) {
+        opened->xrefDatabase()->restoreOriginalXrefSymbols();
+        opened->xrefDatabase()->restoreForwardingXrefSymbols();
+      }
+  }
+
   void change(const std::string& name) {
     const size_t what = below(19);
     log += " " + name + std::to_string(what);
@@ -266,7 +284,10 @@ protected:
     case 4: bindSomeRecords(name); break;
     case 5: KvDbXRefMan::unload(opened); break;
     case 6: (void)KvDbXRefMan::detach(opened); break;
-    case 7: EXPECT_EQ(KvDbXRefMan::bind(opened, below(3) == 0), eOk); break;
+    case 7:
+      noteLinetypesOfOthers();
+      EXPECT_EQ(KvDbXRefMan::bind(opened, below(3) == 0), eOk);
+      break;
     case 8: database->setVISRETAIN(!database->getVISRETAIN()); break;
     case 9: eraseBlock(opened); break;
     case 10: KvDbXRefManExt::purgeUnreferencedXrefs(database); break;
@@ -274,6 +295,7 @@ protected:
     case 12:
       opened->setName(L"Renamed");
       (void)state();
+      mergeAllAgain();
       opened->setName(wide(name));
       break;
     case 13: copyEntities(opened); break;

@@ -203,6 +203,8 @@ public:
     const KvDbObjectIdArray within = kvdbXrefBlocks(m_idMap.origDb());
     if (before.isEmpty() && within.isEmpty()) return;
     m_nestedBefore.insert(before.begin(), before.end());
+    for (const KvDbObjectId& id : before)
+      if (!KvDbSymUtil::getBlockId(KvDbSymUtil::getSymbolName(id), m_idMap.origDb()).isValid()) m_renamed.append(id);
     KvDbBlockTableRecordImpl::clearNestedXrefIds(m_pBlock);
     collectEnclosingXrefs();
     for (const KvDbObjectId& id : within) {
@@ -242,9 +244,20 @@ private:
     return KvDbObjectId();
   }
 
+  // Returns the block in the host drawing that has the name of the nested xref. The host drawing may have renamed the
+  // block since the last load.
+  KvDbObjectId findBlockOf(const KvDbBlockTableRecord* nested) const {
+    const KvDbObjectId named = KvDbSymUtil::getBlockId(nested->getName(), m_pHost);
+    if (m_nestedBefore.contains(named)) return named;
+    for (const KvDbObjectId& id : m_renamed)
+      if (m_nestedBefore.contains(id) && kvdbIsSameXref(KvDbBlockTableRecordPtr(id.safeOpenObject()), nested))
+        return id;
+    return named;
+  }
+
   // Returns the block in the host drawing for an xref of the loaded drawing; null if it is not followed.
   KvDbObjectId follow(KvDbBlockTableRecord* nested) {
-    const KvDbObjectId named = KvDbSymUtil::getBlockId(nested->getName(), m_pHost);
+    const KvDbObjectId named = findBlockOf(nested);
     KvDbBlockTableRecordPtr hosts = KvDbBlockTableRecord::cast(named.openObject());
     // a block that was bound after the last load is still used for it
     if (!hosts.isNull() && !hosts->isFromExternalReference() && !m_nestedBefore.contains(named)) hosts.release();
@@ -290,6 +303,7 @@ private:
   KvDbDatabase* const m_pHost;
   KvDbBlockTableRecord* const m_pBlock;
   std::unordered_set<KvDbStub*> m_nestedBefore, m_around;
+  KvDbObjectIdArray m_renamed; // of those nested before: the ones whose names the loaded drawing does not have
   std::set<KvString> m_filesAround;
 };
 
