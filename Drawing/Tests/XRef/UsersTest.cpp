@@ -92,6 +92,32 @@ TEST_F(XrefUsers, areFoundAlsoWhenTheyHaveChangedSinceTheLastSearch) {
   expectNoLooseIds();
 }
 
+TEST_F(XrefUsers, areFoundAlsoWhenTheirLayerHasBecomeDependentSinceTheLastSearch) {
+  database->setVISRETAIN(false);
+  const KvDbObjectId line = append<KvDbLine>()->objectId();
+  for (const bool isSwapped : {false, true}) {
+    database->startUndoRecord();
+    if (isSwapped) {
+      const KvDbObjectId own = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Own");
+      EXPECT_EQ(openAs<KvDbEntity>(line)->setLayer(own), eOk);
+      (void)throughFile(database, {}); // searches
+      layer(L"Own")->swapIdWith(layer(L"Site|Walls")->objectId());
+    } else {
+      EXPECT_EQ(openAs<KvDbEntity>(line)->setLayer(L"Site|Walls"), eOk);
+      database->startUndoRecord();
+      layer(L"Site|Walls")->setName(L"Walls");
+      (void)throughFile(database, {});
+      database->undo();
+    }
+    EXPECT_EQ(openAs<KvDbEntity>(line)->layer(), L"Site|Walls");
+    database->startUndoRecord();
+    EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk);
+    EXPECT_EQ(openAs<KvDbEntity>(line)->layer(), L"0") << isSwapped;
+    EXPECT_FALSE(openAs<KvDbEntity>(line)->layerId().isErased()) << isSwapped;
+    database->undo();
+  }
+}
+
 TEST_F(XrefUsers, thatUndoHasTakenBackKeepNoIdOfADrawingThatIsGone) {
   KvDbXRefMan::unload(block("Site"));
   database->startUndoRecord();

@@ -8,6 +8,7 @@
 #include "DbSymbolTableRecordImpl.h"
 #include "DbDwgFiler.h"
 #include "Objects/Conversion.h"
+#include "XRef/DbDrawingXrefs.h"
 #include <algorithm>
 
 KvDbSymbolTableImpl* KvDbSymbolTableImpl::inMemory(const KvDbObjectId& table) {
@@ -171,6 +172,12 @@ void KvDbSymbolTableImpl::idTakenOver(const KvDbObjectId& record, const KvDbObje
                                       const KvDbObject* successor) {
   if (KvDbSymbolTableImpl* table = inMemory(record->ownerId()))
     table->nameRestored(recordName(former), recordName(successor), record);
+  const auto isDependent = [](const KvDbObject* object) {
+    const KvDbSymbolTableRecordPtr opened = KvDbSymbolTableRecord::cast(object);
+    return !opened.isNull() && implOf<KvDbSymbolTableRecordImpl>(opened)->isDependentOnXref();
+  };
+  if (isDependent(successor) && !isDependent(former))
+    KvDbDrawingXrefs::of(record.originalDatabase()).areUserMarksValid = false;
 }
 
 // --- adding records. Undo removes the last record, or adds it again, so the whole list need not be stored for each

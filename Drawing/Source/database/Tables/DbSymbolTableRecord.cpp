@@ -7,6 +7,7 @@
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "SymbolNameRules.h"
+#include "XRef/DbDrawingXrefs.h"
 
 KV_DB_DEFINE_OBJECT(KvDbSymbolTableRecord, KvDbObject);
 
@@ -249,6 +250,8 @@ KvResult KvDbSymbolTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   impl->dwgInFlags(filer);
   impl->m_xrefBlockId = filer->rdHardPointerId();
   const bool isOfXref = wasDependent || impl->isDependentOnXref();
+  if (filer->filerType() == KvDbFiler::kUndoFiler && !wasDependent && isOfXref)
+    KvDbDrawingXrefs::of(database()).areUserMarksValid = false;
   if (isCopied && isOfXref) {
     impl->setDependence(formerXref);
     impl->setXrefResolved(wasResolved);

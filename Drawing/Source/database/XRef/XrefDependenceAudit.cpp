@@ -1,6 +1,7 @@
 // Checks whether the records of symbol tables depend on an xref, and on which.
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
+#include "DbDrawingXrefs.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbSymUtl.h"
@@ -27,6 +28,7 @@ void KvDbSymbolTableRecordImpl::verifyXrefDependence(KvObjectAudit& audit) {
     m_xrefBlockId = named->objectId();
     setDependentOnXref(true);
     setXrefResolved(named->isResolved());
+    KvDbDrawingXrefs::of(database()).areUserMarksValid = false;
   };
   const auto isXref = [](const KvDbBlockTableRecordPtr& block) {
     return !block.isNull() && (block->isFromExternalReference() || block->isFromOverlayReference()) &&

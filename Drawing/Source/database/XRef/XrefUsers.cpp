@@ -91,7 +91,8 @@ protected:
   virtual bool isOfXref(const KvDbObjectId& id) { // for objects of the host drawing
     if (!id.objectClass()->isDerivedFrom(KvDbSymbolTableRecord::desc())) return false;
     const auto [known, isNew] = m_dependence.try_emplace(id, false);
-    if (const auto record = KvDbSymbolTableRecord::cast(isNew ? id.openObject() : nullptr); !record.isNull())
+    if (const auto record = KvDbSymbolTableRecord::cast(isNew ? id.openObject(KvDb::kForRead, true) : nullptr);
+        !record.isNull())
       known->second = record->isDependent();
     return known->second;
   }
