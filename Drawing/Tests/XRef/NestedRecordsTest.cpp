@@ -68,6 +68,22 @@ TEST_F(NestedRecords, areBoundOnceForAllThatShareThem) {
   EXPECT_EQ(layers(), Names{"Site$0$Walls"});
 }
 
+TEST_F(NestedRecords, areFoundByADrawingThatWasNotLoadedWhenTheyWereBound) {
+  write("Site", newSite());
+  write("Middle", newMiddle());
+  attach(database, "Site");
+  attach(database, "Middle");
+  addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Site$0$Walls");
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  for (const bool asInserted : {true, false}) {
+    expectStepsUndone({[&] { KvDbXRefMan::unload(block("Middle")); },
+                       [&] { EXPECT_EQ(KvDbXRefMan::bind(block("Site"), asInserted), eOk); },
+                       [&] { EXPECT_EQ(KvDbXRefMan::load(block("Middle")), eOk); }});
+    EXPECT_EQ(layerIn("Middle"), asInserted ? "Walls1" : "Site$1$Walls1");
+    for (int i = 0; i < 3; ++i) database->undo();
+  }
+}
+
 TEST_F(NestedRecords, remainWhileALayerOfALoadedXrefNeedsThem) {
   write("Site", newSite());
   write("Plans", newSite());

@@ -4,6 +4,8 @@
 #include "DbDatabase.h"
 #include "DbIdMapping.h"
 #include "Database/DrawingPart.h"
+#include <map>
+#include <unordered_map>
 #include <vector>
 
 class KvDbSymbolTable;
@@ -77,8 +79,12 @@ public:
 
   KvDbObjectId deadendXrefBlock(); // replaces nested xrefs that are not followed; created if it is missing
   void eraseUnusedDeadend();       // for the duration of a save, since loading creates it again
-  KvDbObjectId longTransactionId;  // while it exists, xrefs cannot be changed
-  // Whether the flags kRefersToNoXref are valid. Undo may make records dependent again.
+  using RecordsByName = std::map<KvString, KvDbObjectId, KvString::lessnocase>;
+  // What the records of xrefs have become that were bound since the drawing was opened: by block, for each of the
+  // dependent tables, by the names in the file of the xref. Not changed by undo, which makes the block an xref again.
+  std::unordered_map<KvDbStub*, std::vector<RecordsByName>> boundRecords;
+  KvDbObjectId longTransactionId; // while it exists, xrefs cannot be changed
+  // Whether the flags kRefersToNoXref are valid. Set this to false when the record of an existing id becomes dependent.
   bool areUserMarksValid = true;
 
 private:

@@ -10,7 +10,6 @@
 #include "Tables/DbSymbolTableImpl.h"
 #include "Undo/DatabaseRecords.h"
 #include "XrefSteps.h"
-#include <map>
 #include <optional>
 #include <set>
 #include <unordered_set>
@@ -96,6 +95,21 @@ template<class Visit> void forEachOwnRecord(const KvDbObjectId& tableId, Visit v
   }
 }
 
+// Records of an xref that this one contains have other names in drawings that do not follow it.
+KvString plainName(KvString name) {
+  name.replace(L"|", L"$0$");
+  return name;
+}
+
+// The counterparts in the host drawing for the records of one table of an xref, by their names in that.
+KvDbDrawingXrefs::RecordsByName counterpartsByName(const KvDbIdMapping& idMap, const KvDbObjectId& table) {
+  KvDbDrawingXrefs::RecordsByName counterparts;
+  forEachOwnRecord(table, [&](const KvDbObjectId& id, const KvDbSymbolTableRecord* record) {
+    counterparts.emplace(plainName(record->getName()), kvdbPairOf(idMap, id).value());
+  });
+  return counterparts;
+}
+
 // The counterparts in the host drawing for the records of one table of a nested xref, by their names without that of
 // the xref. Empty unless the xref is loaded or has been bound.
 class NestedRecords {
@@ -103,36 +117,30 @@ public:
   NestedRecords(const KvDbObjectId& block, KvUInt32 table) : m_block(block), m_table(table) {
     const KvDbBlockTableRecordPtr opened = block.safeOpenObject();
     m_isBound = !opened->isFromExternalReference();
-    if (!kvdbHasOwnXrefDatabase(opened)) return;
-    const KvDbDatabase* const xref = opened->xrefDatabase();
-    const KvDbIdMappingPtr idMap = KvDbDrawingXrefs::of(xref).link().mapping;
-    if (idMap.isNull()) return;
-    forEachOwnRecord(kvdbDependentTables(xref)[table],
-                     [&](const KvDbObjectId& id, const KvDbSymbolTableRecord* record) {
-                       m_ids.emplace(plainName(record->getName()), kvdbPairOf(*idMap, id).value());
-                     });
+    if (m_isBound) {
+      const auto& bound = KvDbDrawingXrefs::of(block.database()).boundRecords;
+      if (const auto found = bound.find(block); found != bound.end()) m_records = found->second[table];
+    } else if (kvdbHasOwnXrefDatabase(opened)) {
+      const KvDbDatabase* const xref = opened->xrefDatabase();
+      if (const KvDbIdMappingPtr idMap = KvDbDrawingXrefs::of(xref).link().mapping; !idMap.isNull())
+        m_records = counterpartsByName(*idMap, kvdbDependentTables(xref)[table]);
+    }
   }
 
   KvDbObjectId find(const KvString& name) const { // null if there is none
-    if (m_isBound) {
-      const KvDbSymbolTablePtr table = kvdbDependentTables(m_block.database())[m_table].safeOpenObject();
-      return table->getAt(KvDbSymUtil::getSymbolName(m_block) + L"$0$" + name);
-    }
-    const auto found = m_ids.find(plainName(name));
-    return found == m_ids.end() || found->second.isErased() ? KvDbObjectId() : found->second;
+    if (const auto found = m_records.find(plainName(name)); found != m_records.end() && !found->second.isErased())
+      return found->second;
+    if (!m_isBound) return KvDbObjectId();
+    // files do not contain what was bound, so this is the name that binding gives if it is free
+    const KvDbSymbolTablePtr table = kvdbDependentTables(m_block.database())[m_table].safeOpenObject();
+    return table->getAt(KvDbSymUtil::getSymbolName(m_block) + L"$0$" + name);
   }
 
 private:
-  // Records of an xref that this one contains have other names in drawings that do not follow it.
-  static KvString plainName(KvString name) {
-    name.replace(L"|", L"$0$");
-    return name;
-  }
-
   const KvDbObjectId m_block;
   const KvUInt32 m_table;
   bool m_isBound = false;
-  std::map<KvString, KvDbObjectId, KvString::lessnocase> m_ids;
+  KvDbDrawingXrefs::RecordsByName m_records;
 };
 
 // The records that a loaded drawing has of its xref, which has the block in the host drawing. Each has the record of
@@ -165,6 +173,13 @@ template<class Visit> void forEachEnclosing(KvDbDatabase* host, const KvDbObject
 }
 
 } // namespace
+
+void kvdbKeepBoundRecords(KvDbIdMapping& idMap) {
+  std::vector<KvDbDrawingXrefs::RecordsByName> records;
+  for (const KvDbObjectId& table : kvdbDependentTables(idMap.origDb()))
+    records.push_back(counterpartsByName(idMap, table));
+  KvDbDrawingXrefs::of(idMap.destDb()).boundRecords[idMap.insertingXrefBlockId()] = std::move(records);
+}
 
 void kvdbForwardNestedRecords(KvDbDatabase* host, const KvDbObjectId& block) {
   forEachEnclosing(host, block, [host](KvDbDatabase* reference, const std::vector<KvXrefLink::Bound>& records) {

@@ -103,6 +103,7 @@ public:
     });
     kvdbNotifyReactors(bindItem(kBindHasCloned, m_pBlock->objectId()));
     translate();
+    kvdbKeepBoundRecords(*m_pIdMap);
     kvdbRenameBoundLayerStates(*m_pIdMap, m_pBlock->getName());
     KvDbClone::updateSortentsTable(*m_pIdMap, model, m_pBlock->objectId());
     kvdbRepointUsersOfDrawing(m_pHost, m_pReference, m_pIdMap);

@@ -20,6 +20,9 @@ void kvdbForwardNestedRecords(KvDbDatabase* host, const KvDbObjectId& block);
 // Call this when the copied records of the xref have become ordinary ones. These ids continue to open them, or those
 // that have replaced them.
 void kvdbBindNestedRecords(KvDbDatabase* host, const KvDbObjectId& block, const KvDbIdMapping& successors);
+// Call this when the xref has been copied to the host drawing, with the mapping of the copy. Drawings that contain the
+// xref, but are loaded later, will use these records.
+void kvdbKeepBoundRecords(KvDbIdMapping& idMap);
 // For blocks of different drawings: whether both are xrefs that show the same file.
 bool kvdbIsSameXref(const KvDbBlockTableRecord* block, const KvDbBlockTableRecord* other);
 // Returns true if the record, which has the wanted name in the host drawing, cannot be used for the block because it
