@@ -67,7 +67,8 @@ public:
   static KvResult detach(KvDbBlockTableRecord* block);
   // Converts the xref to an ordinary block with copies of its entities, and then its nested xrefs as far as possible.
   // The records of the xref get names like "Site$0$Walls". With insertBind, they keep their original names, and are
-  // replaced by records of the host drawing that have the same names. Returns eNotXref if the block is not an xref,
+  // replaced by records of the host drawing that have the same names. If the host drawing has given a layer a linetype
+  // of another xref, that is bound like by KvDbXRefManExt::bindRecords. Returns eNotXref if the block is not an xref,
   // eFileNotFound if it is not loaded, or the error that occurred while copying; these are also reported to the
   // application as warnings.
   static KvResult bind(KvDbBlockTableRecord* block, bool insertBind = false);

@@ -97,4 +97,16 @@ TEST_F(Binding, aBlockTakesItsLayersAlongOnce) {
   expectStandsAlone();
 }
 
+TEST_F(Binding, bindsALinetypeOfAnotherReferenceOnce) {
+  write("Plans", newSite());
+  attachAndLoad("Plans");
+  const KvDbObjectId dashed = KvDbSymUtil::getLinetypeId(L"Plans|Dashed", database);
+  layer(L"Site|Walls")->setLinetypeObjectId(dashed);
+  expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eOk); }, [&] { reload("Plans"); },
+                     [&] { EXPECT_EQ(KvDbXRefMan::bind(block("Plans")), eOk); }});
+  EXPECT_EQ(linetypes(), (Names{"Plans$0$Dashed", "Plans$0$Spare", "Site$0$Dashed", "Site$0$Spare"}));
+  for (const KvChar* name : {L"Site$0$Walls", L"Plans$0$Walls"}) EXPECT_EQ(layer(name)->linetypeObjectId(), dashed);
+  expectStandsAlone();
+}
+
 } // namespace

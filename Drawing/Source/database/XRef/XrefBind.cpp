@@ -133,6 +133,17 @@ public:
     m_pReference->restoreForwardingXrefSymbols();
   }
 
+  // Binds a copy that loading has created in the host drawing, with all that it needs, without merging again.
+  void bindCopy(const KvDbObjectId& id) {
+    KvDbDrawingXrefs& reference = KvDbDrawingXrefs::of(m_pReference);
+    kvdbWriteXrefLinkUndo(m_pHost, m_pReference, kUndoXrefTables);
+    kvdbForEachPair(*reference.link().mapping, [this](const KvDbIdPair& pair) {
+      if (!pair.value().isNull()) m_originals.emplace(pair.value(), pair.key());
+    });
+    bindWithAllTheyNeed({id});
+    reference.forwardRecords({}); // no other ids, but those of the bound records are marked
+  }
+
 private:
   void begin(int undoCode) {
     kvdbStoreNamedArrowsById(m_pHost, m_pBlock->objectId());
@@ -184,12 +195,17 @@ private:
     KvDbSymbolTableRecordImpl::setXrefResolved(record, false);
   }
 
-  // The host drawing may have given a linetype of another xref to the layer, which layers of its own cannot have.
+  // The host drawing may have given a linetype of another xref to the layer, which layers of its own cannot have. It is
+  // bound too, or copied if its xref is not loaded.
   void giveOwnLinetype(KvDbLayerTableRecord* layer) const {
     const KvDbLinetypeTableRecordPtr linetype = KvDbLinetypeTableRecord::cast(layer->linetypeObjectId().openObject());
-    if (linetype.isNull() || !linetype->isDependent() ||
-        KvDbSymbolTableRecordImpl::xRefBlockId(linetype) == m_pBlock->objectId())
-      return;
+    if (linetype.isNull() || !linetype->isDependent()) return;
+    const KvDbObjectId blockId = KvDbSymbolTableRecordImpl::xRefBlockId(linetype);
+    if (blockId == m_pBlock->objectId()) return;
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject());
+    if (!block.isNull() && kvdbHasOwnXrefDatabase(block) &&
+        !KvDbDrawingXrefs::of(block->xrefDatabase()).link().mapping.isNull())
+      return XrefBinding(block, false).bindCopy(linetype->objectId());
     KvString name = linetype->getName();
     name.replace(L"|", L"$0$");
     const KvDbSymbolTablePtr table = m_pHost->getLinetypeTableId().safeOpenObject(KvDb::kForWrite);
@@ -203,6 +219,13 @@ private:
     layer->setLinetypeObjectId(table->getAt(name));
   }
 
+  static KvString nameInFile(const KvDbObjectId& original) { // also while the id leads to the copy
+    KvDbObjectPtr object;
+    (void)original.openOwnObject(object);
+    const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
+    return record.isNull() ? KvString() : record->getName();
+  }
+
   // Renames "Site|Walls" to "Site$0$Walls", or to "Walls", and "Site|*Lights" to "*Site$0$Lights". Returns the record
   // that already has the name "Walls", or null.
   KvDbObjectId bindXrefRecord(const KvDbObjectId& id) {
@@ -213,7 +236,7 @@ private:
     KvDbSymbolTableRecordImpl* impl = writing<KvDbSymbolTableRecordImpl>(record);
     const KvString merged = record->getName();
     KvString own = !impl->needsName()         ? KvString()
-                   : m_originals.contains(id) ? KvDbSymUtil::getSymbolName(m_originals[id])
+                   : m_originals.contains(id) ? nameInFile(m_originals[id])
                                               : merged.mid(merged.find(L'|') + 1);
     own.replace(L"|", L"$0$"); // a record of an xref in the loaded drawing
     const bool isAnonymousBlock = isStarName(own) && record->isKindOf(KvDbBlockTableRecord::desc());
