@@ -1,9 +1,11 @@
 // Objects of the host drawing that refer to a removed xref, and blocks that are removed while their xref is loaded.
+#include "DbDictionary.h"
 #include "DbErrorInvalidSysvar.h"
 #include "DbIdMapping.h"
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbUndoFiler.h"
+#include "DbVisualStyle.h"
 #include "DimVarDefs.h"
 #include "TestXrefs.h"
 
@@ -116,6 +118,19 @@ TEST_F(XrefUsers, areFoundAlsoWhenTheirLayerHasBecomeDependentSinceTheLastSearch
     EXPECT_FALSE(openAs<KvDbEntity>(line)->layerId().isErased()) << isSwapped;
     database->undo();
   }
+}
+
+TEST_F(XrefUsers, getOnlyVisualStylesOfTheirOwnDrawing) {
+  const auto stylesOf = [](const KvDbDatabase* drawing) {
+    return KvDbDictionaryPtr(drawing->getVisualStyleDictionaryId(true).safeOpenObject(KvDb::kForWrite));
+  };
+  const KvDbDictionaryPtr theirs = stylesOf(block("Site")->xrefDatabase()), own = stylesOf(database);
+  const KvDbLinePtr line = append<KvDbLine>();
+  const KvDbObjectId style = theirs->setAt(L"Glass", KvDbVisualStyle::createObject());
+  EXPECT_EQ(line->setVisualStyle(style, KvDbEntity::kFullVisualStyle), eDifferentDatabase);
+  const KvDbObjectId namesake = own->setAt(L"Glass", KvDbVisualStyle::createObject());
+  EXPECT_EQ(line->setVisualStyle(style, KvDbEntity::kFullVisualStyle), eOk);
+  EXPECT_EQ(line->visualStyleId(KvDbEntity::kFullVisualStyle), namesake);
 }
 
 TEST_F(XrefUsers, thatUndoHasTakenBackKeepNoIdOfADrawingThatIsGone) {

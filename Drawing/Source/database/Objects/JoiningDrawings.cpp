@@ -1,6 +1,7 @@
 #include "JoiningDrawings.h"
 
 #include "DbDatabase.h"
+#include "DbDictionary.h"
 #include "DbObjectImpl.h"
 #include "DbSymbolTableRecord.h"
 #include "ReferencedIds.h"
@@ -27,13 +28,26 @@ void kvdbJoinDrawingOf(KvDbObject* object, const KvDbObjectId& id) {
   impl->setDatabase(impl->database() ? id.database() : id.originalDatabase());
 }
 
+// For the entry of a dictionary among the named objects of an xref: the entry with the same name in the drawing, or
+// null. Other ids are returned as they are.
+static KvDbObjectId namedObjectWithin(const KvDbDatabase* drawing, const KvDbObjectId& id) {
+  const KvDbObjectPtr object = id.openObject();
+  const auto entries = KvDbDictionary::cast(object.isNull() ? nullptr : object->ownerId().openObject());
+  const auto roots = KvDbDictionary::cast(entries.isNull() ? nullptr : entries->ownerId().openObject());
+  if (roots.isNull() || roots->objectId() != id.originalDatabase()->getNamedObjectsDictionaryId()) return id;
+  const KvDbDictionaryPtr ownRoots = drawing->getNamedObjectsDictionaryId().openObject();
+  if (ownRoots.isNull()) return KvDbObjectId();
+  const auto own = KvDbDictionary::cast(ownRoots->getAt(roots->nameAt(entries->objectId())).openObject());
+  return own.isNull() ? KvDbObjectId() : own->getAt(entries->nameAt(id));
+}
+
 KvDbObjectId kvdbIdWithin(const KvDbDatabase* drawing, KvDbObjectId id) {
   if (!drawing || id.isNull() || id.originalDatabase() == drawing) return id;
   id.convertToRedirectedId();
   const KvDbDatabase* theirs = id.originalDatabase();
   if (!theirs || theirs == drawing || theirs->xrefBlockId().originalDatabase() != drawing) return id;
   const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
-  if (record.isNull()) return id;
+  if (record.isNull()) return namedObjectWithin(drawing, id);
   return kvdbHasFixedName(record) ? kvdbStandInFor(id, drawing, [](const KvDbObjectId&) { return false; })
                                   : KvDbObjectId();
 }

@@ -12,9 +12,10 @@ bool kvdbCanJoin(const KvDbObject* object, const KvDbDatabase* drawing);
 // Call this when the object is going to refer to the id. Throws eDifferentDatabase if it cannot.
 void kvdbJoinDrawingOf(KvDbObject* object, const KvDbObjectId& id);
 
-// The id by which the drawing refers to an object of a loaded xref: that of its copy in the drawing, or of the record
-// that each drawing has, such as "ByLayer". Null for other records of the xref, since they cannot be saved with the
-// drawing. All other ids are returned as they are.
+// The id by which the drawing refers to an object of a loaded xref: that of its copy in the drawing, of the record that
+// each drawing has, such as "ByLayer", or of the visual style or other named object with the same name. Null for other
+// records and named objects of the xref, since they cannot be saved with the drawing. All other ids are returned as
+// they are.
 KvDbObjectId kvdbIdWithin(const KvDbDatabase* drawing, KvDbObjectId id);
 // The same for a value of any type; only ids change.
 template<class T> T kvdbValueWithin(const KvDbDatabase* drawing, T value) {
