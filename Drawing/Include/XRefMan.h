@@ -8,7 +8,8 @@
 // to the host drawing under names like "Site|Walls". The ids of these records in the loaded database then open the
 // copies. Each load takes their definitions from the file, but with VISRETAIN, layers keep the properties that they
 // have in the host drawing. Extended data and entries of extension dictionaries that applications have attached to
-// the copies are kept. To reload an xref, unload it and load it again.
+// the copies are kept, also those that came from the file and are no longer in it. To reload an xref, unload it and
+// load it again.
 //
 // The records of a nested xref are shared by all loaded drawings that contain it. While it is not loaded, or if it is
 // an overlay, these drawings use their own records of it, to which the host drawing cannot refer.
@@ -110,9 +111,10 @@ public:
   // --- binding and purging
 
   // Converts records of loaded xrefs, and everything that they need, to records of the host drawing itself, with names
-  // like "Site$0$Walls". The xrefs continue to use them. Returns eInvalidInput if an id is not that of a symbol table
-  // record, and eViewInXref if a record does not belong to an xref; nothing has changed then. If binding fails for one
-  // of several xrefs, returns the error; the records of the xrefs before it have been bound.
+  // like "Site$0$Walls". The xrefs use them until their files change; the next load then copies new records. Returns
+  // eInvalidInput if an id is not that of a symbol table record, and eViewInXref if a record does not belong to an
+  // xref; nothing has changed then. If binding fails for one of several xrefs, returns the error; the records of the
+  // xrefs before it have been bound.
   static KvResult bindRecords(const KvDbObjectIdArray& ids, KvDbDatabase* host);
   // Erases all xrefs that are not inserted anywhere, and their records, except xrefs with "|" in their names.
   static void purgeUnreferencedXrefs(KvDbDatabase* host);
