@@ -250,7 +250,7 @@ KvResult KvDbSymbolTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   impl->dwgInFlags(filer);
   impl->m_xrefBlockId = filer->rdHardPointerId();
   const bool isOfXref = wasDependent || impl->isDependentOnXref();
-  if (filer->filerType() == KvDbFiler::kUndoFiler && !wasDependent && isOfXref)
+  if (filer->filerType() == KvDbFiler::kUndoFiler && impl->isDBRO() && !wasDependent && isOfXref)
     KvDbDrawingXrefs::of(database()).areUserMarksValid = false;
   if (isCopied && isOfXref) {
     impl->setDependence(formerXref);
