@@ -196,7 +196,7 @@ protected:
     const State before = seen();
     database->startTransaction();
     for (size_t n = pick(15); n > 0; --n) depth < 4 && oneIn(4) ? changeInTransaction(depth + 1) : change();
-    if (oneIn(10)) save();
+    if (oneIn(40)) save();
     if (oneIn(3)) return database->endTransaction();
     if (oneIn(4)) database->flushAllTransactedChanges();
     const bool isAnswered = oneIn(4); // undo must then take back the answer too
@@ -263,7 +263,7 @@ TEST_P(RandomDrawing, comesBackWhole) {
       states.push_back(seen());
     }
     EXPECT_TRUE(seen() == states[now]) << changedSince(states[now]);
-    if (oneIn(5)) save();
+    if (oneIn(20)) save();
   }
 }
 

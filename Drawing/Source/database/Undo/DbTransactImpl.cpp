@@ -104,10 +104,12 @@ void KvDbTransactImpl::eraseTakenBack() {
         const KvDbObjectPtr object = static_cast<KvDbObject*>(id->getObjectPtr());
         if (object.isNull() || !KvDbSystemInternals::getImpl(object)->subErasePermanently()) continue;
         constexpr long kOursAndThatOfTheId = 2;
-        if (object->numRefs() > kOursAndThatOfTheId)
+        if (object->numRefs() > kOursAndThatOfTheId) {
           ids->insert(stub); // until it is closed
-        else
-          kvdbTryTwice([&] { id->erasePermanently(); });
+          continue;
+        }
+        kvdbTryTwice([&] { id->erasePermanently(); });
+        id->setFlags(0, kObjectSameOnDisk);
       } catch (...) { // it stays
       }
   }
