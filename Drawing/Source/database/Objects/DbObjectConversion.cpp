@@ -150,12 +150,16 @@ void kvdbComposeOwned(const KvDbObjectId& id, KvDb::SaveType type, KvDb::DwgVers
   withOwned(id, [&](KvDbObject* owned) { owned->composeForLoad(type, version, owned->database()->auditInfo()); });
 }
 
+// Damaged files have other objects in its place, or the extension dictionary of another object.
+static bool isExtensionOf(const KvDbObjectId& owner, const KvDbObjectId& id) {
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject());
+  return !dictionary.isNull() && (dictionary->ownerId() == owner || !kvdbIsListedByOwner(id));
+}
+
 void KvDbObjectImpl::composeForLoad(KvDbObject*, KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo*) {
   const KvDbObjectId id = extras().extDictionary;
   if (version <= KvDb::vAC12 || id.isNull() || id.objectLeftOnDisk()) return;
-  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject());
-  const bool isOfOther = !dictionary.isNull() && dictionary->ownerId() != m_id && kvdbIsListedByOwner(id);
-  if (dictionary.isNull() || isOfOther)
+  if (!isExtensionOf(m_id, id))
     setExtra(&Extras::extDictionary, nullptr);
   else if (!KvDbDatabaseState::getImpl(database())->isPerObjectConverting())
     kvdbComposeOwned(id, type, version);
