@@ -67,7 +67,8 @@ TEST_F(Blocks, thatAreRefusedByTheTableStayAsTheyWere) {
   EXPECT_EQ(database->handseed(), seed);
   EXPECT_FALSE(wire->isDBRO());
 
-  block(model)->appendKvDbEntity(stolen);
+  EXPECT_EQ(errorCodeOf([&] { block(model)->appendKvDbEntity(stolen); }), eWrongOwner);
+  database->addKvDbObject(stolen, model);
   EXPECT_EQ(errorCodeOf([&] { table()->add(thief); }), eWrongOwner);
   EXPECT_FALSE(thief->isDBRO());
   EXPECT_EQ(thief->getName(), L"*U");

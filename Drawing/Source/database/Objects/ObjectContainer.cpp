@@ -4,42 +4,22 @@
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "JoiningDrawings.h"
-#include "KvThreads.h"
 #include <algorithm>
 #include <functional>
 #include <iterator>
-#include <unordered_map>
 #include <unordered_set>
 
-// Each object is in one list only. Its list is known here, because the object has no owner outside of a database.
+// An object that is not in a database has no owner. That it is in the list of one is marked by ReadExclusive, which has
+// no other use: the owner alone may add it to a database.
 struct KvObjectContainer::FreeObjects {
   ~FreeObjects() {
-    for (const KvDbObjectPtr& object : inOrder) release(object);
+    for (const KvDbObjectPtr& object : inOrder) mark(object, false);
   }
-  bool has(const KvDbObject* object) const { return listOf(object) == this; }
-  static const FreeObjects* listOf(const KvDbObject* object) { // null if there is none
-    const KvMutexAutoLock lock(s_lock);
-    const auto found = lists().find(object);
-    return found == lists().end() ? nullptr : found->second;
+  static void mark(const KvDbObject* object, bool isListed) {
+    KvDbSystemInternals::getImpl(object)->setReadExclusive(isListed);
   }
-  bool claim(const KvDbObject* object) const { // returns false if it is in a list
-    const KvMutexAutoLock lock(s_lock);
-    return lists().emplace(object, this).second;
-  }
-  static void release(const KvDbObject* object) {
-    const KvMutexAutoLock lock(s_lock);
-    lists().erase(object);
-  }
-
   std::vector<KvDbObjectPtr> inOrder;
-
-private:
-  using Lists = std::unordered_map<const KvDbObject*, const FreeObjects*>;
-  static Lists& lists() { // never destroyed: static objects of the application may own others
-    static Lists& all = *new Lists;
-    return all;
-  }
-  static inline KvMutex s_lock;
+  std::unordered_set<const KvDbObject*> known;
 };
 
 struct KvObjectContainer::Lookup {
@@ -70,7 +50,7 @@ long KvObjectContainer::indexOf(const KvDbObjectId& id) const {
 
 long KvObjectContainer::indexOf(const KvDbObject* object) const {
   if (!m_pFree) return indexOf(KvDbSystemInternals::getImpl(object)->objectId());
-  if (!m_pFree->has(object)) return -1;
+  if (!m_pFree->known.contains(object)) return -1;
   const auto isIt = [&](const KvDbObjectPtr& each) { return each.get() == object; };
   return m_pFree->inOrder.rend() - std::find_if(m_pFree->inOrder.rbegin(), m_pFree->inOrder.rend(), isIt) - 1;
 }
@@ -157,11 +137,12 @@ void checkOwnable(const KvDbObject* object, const KvDbDatabase* database, const 
 } // namespace
 
 void KvObjectContainer::checkObject(const KvDbObject* object) const {
-  const KvDbObjectImpl* owner = dbObjectImpl();
+  const KvDbObjectImpl *owner = dbObjectImpl(), *impl = KvDbSystemInternals::getImpl(object);
+  const bool isListed = !impl->isDBRO() && impl->isReadExclusive();
+  if (isListed && !(m_pFree && m_pFree->known.contains(object))) throw KvError(eWrongOwner);
   if (owner->isDBRO()) return checkOwnable(object, owner->database(), owner->objectId());
   if (!m_entries.empty()) throw KvError(eNotInDatabase);
   if (KvDbSystemInternals::getImpl(object)->isDBRO()) throw KvError(eAlreadyInDb);
-  if (const FreeObjects* list = FreeObjects::listOf(object); list && list != m_pFree.get()) throw KvError(eWrongOwner);
 }
 
 void KvObjectContainer::checkJoining(const KvDbDatabase* database) const {
@@ -186,8 +167,10 @@ KvDbObjectId KvObjectContainer::insertObject(size_t index, KvDbObject* object) {
   if (!isDBROObject()) {
     if (!m_pFree) m_pFree = std::make_unique<FreeObjects>();
     std::vector<KvDbObjectPtr>& objects = m_pFree->inOrder;
-    if (m_pFree->claim(object))
+    if (m_pFree->known.insert(object).second) {
       objects.emplace(objects.begin() + static_cast<long>(std::min(index, objects.size())), object);
+      FreeObjects::mark(object, true);
+    }
     return KvDbObjectId();
   }
   if (m_pFree) makeDBROList();
@@ -248,7 +231,8 @@ bool KvObjectContainer::remove(const KvDbObjectId& id) {
 bool KvObjectContainer::remove(const KvDbObject* object) {
   const long index = m_pFree ? indexOf(object) : -1;
   if (index < 0) return false;
-  FreeObjects::release(object);
+  FreeObjects::mark(object, false);
+  m_pFree->known.erase(object);
   m_pFree->inOrder.erase(m_pFree->inOrder.begin() + index);
   if (m_pFree->inOrder.empty()) m_pFree.reset();
   return true;
