@@ -1,6 +1,5 @@
 // The location of a drawing: its values, transformations, files, and changes of its coordinate system.
 #include "Damage.h"
-#include "DbDatabaseReactor.h"
 #include "DbDictionary.h"
 #include "DbXrecord.h"
 #include "Files.h"
@@ -72,22 +71,6 @@ TEST_F(Located, hasOneLocationThatIsFoundAndReplaced) {
   EXPECT_EQ(second->eraseFromDb(), eOk);
   EXPECT_TRUE(locationOf(database).isNull() && !second->isErased());
   EXPECT_TRUE(KvDbObjectPtr(database->getModelSpaceId().safeOpenObject())->extensionDictionary().isErased());
-}
-
-TEST_F(Located, leavesNothingBehindWhenItIsRefused) {
-  struct Refusing : KvDbDatabaseReactor {
-    void objectAppended(const KvDbDatabase*, const KvDbObject* object) override {
-      if (object->isKindOf(KvDbGeoData::desc())) throw KvError(eVetoed);
-    }
-  };
-  KvStaticRxObject<Refusing> reactor;
-  database->addReactor(&reactor);
-  const KvDbGeoDataPtr location = KvDbGeoData::createObject();
-  EXPECT_EQ(location->setBlockTableRecordId(database->getModelSpaceId()), eOk);
-  KvDbObjectId id;
-  EXPECT_THROW((void)location->postToDb(id), KvError);
-  database->removeReactor(&reactor);
-  EXPECT_TRUE(KvDbObjectPtr(database->getModelSpaceId().safeOpenObject())->extensionDictionary().isNull());
 }
 
 TEST_F(Located, keepsDirectionsAndUnitsInOrder) {

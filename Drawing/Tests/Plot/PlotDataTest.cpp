@@ -147,6 +147,11 @@ TEST_F(Cameras, plotDataGoFromAViewportToAPageSetupAndBack) {
     EXPECT_EQ(other->hiddenLinesRemoved(), !isModel);
     EXPECT_TRUE(other->shadePlotId() == style && other->plotStyleSheet() == L"thin.ctb");
   }
+  EXPECT_EQ(openAs(style)->erase(), eOk);
+  PlotData(setup)->setProps(setup, window);
+  EXPECT_EQ(setup->shadePlot(), PageSetup::kAsDisplayed);
+  window->setShadePlot(KvDbViewport::kWireframe);
+  EXPECT_EQ(window->shadePlot(), KvDbViewport::kWireframe);
   EXPECT_THROW(PlotData(setup)->setShadePlot(setup, PageSetup::kVisualStyle), KvError);
   EXPECT_THROW(PlotData(setup)->setProps(setup, tile()), KvError_NotThatKindOfClass);
 }

@@ -177,6 +177,11 @@ TEST_F(AllCameras, takeFromAnotherDrawingNoIdOfIt) {
   EXPECT_EQ(copy->visualStyle(), styleOf(other));
   EXPECT_TRUE(copy->background().isNull() && copy->ucsName().isNull());
   EXPECT_EQ(other->getUCSXDIR(), kY);
+
+  EXPECT_EQ(openAs(styleOf(database))->erase(), eOk);
+  const KvDbViewportPtr window = addWindow();
+  Data(window)->setView(window, source); // all of it, but for the erased style
+  EXPECT_TRUE(window->visualStyle().isNull() && window->background() == source->background());
 }
 
 // Changes one property at a time, so that mixed-up properties are noticed.

@@ -9,13 +9,17 @@
 
 void KvDbAbstractPlotData::setProps(KvRxObject* object, const KvRxObject* source) const {
   const KvDbAbstractPlotDataPtr from = kvdbAs<KvDbAbstractPlotData>(source);
+  const KvDbObjectId shading = kvdbShadingFor(kvdbAs<KvDbObject>(object)->database(), from->shadePlotId(source));
+  ShadePlotType type = from->shadePlot(source);
+  if (shading.isNull() && (type == KvDbPlotSettings::kVisualStyle || type == KvDbPlotSettings::kRenderPreset))
+    type = KvDbPlotSettings::kAsDisplayed;
   if (from->useStandardScale(source))
     setStandardScale(object, from->standardScale(source));
   else
     setCustomScale(object, from->customScale(source));
   setStyleSheet(object, from->styleSheet(source));
   const bool removesHiddenLines = from->plotHiddenLines(source);
-  setShadePlot(object, from->shadePlot(source), from->shadePlotId(source));
+  setShadePlot(object, type, shading);
   setPlotHiddenLines(object, removesHiddenLines);
   setPlotTransparency(object, from->plotTransparency(source));
   setPlotLineweights(object, from->plotLineweights(source));

@@ -240,7 +240,10 @@ void KvDbViewport::setShadePlot(ShadePlotType type) { setShadePlot(type, shadePl
 
 void KvDbViewport::setShadePlot(ShadePlotType type, const KvDbObjectId& id) {
   KvDbObjectId own = id;
-  kvThrowIfFailed(kvdbCheckShading(this, own));
+  if (const KvResult refused = kvdbCheckShading(this, own); refused != eOk) {
+    if (type == kVisualStyle || type == kRenderPreset) throw KvError(refused);
+    own.setNull(); // the other types do not need it
+  }
   Impl* impl = writing<Impl>(this);
   impl->m_shadePlot = type;
   impl->m_shadePlotId = own;

@@ -11,6 +11,7 @@
 #include "GiContextForDbDatabase.h"
 #include "Gs/KvGsViewImpl.h"
 #include "Objects/DbObjectImpl.h"
+#include "Objects/ReferenceCheck.h"
 #include "ResBuf.h"
 #include "SceneClasses.h"
 #include <cmath>
@@ -53,13 +54,18 @@ KvRxObject* KvDbAbstractViewportData::databaseOf(const KvRxObject* vp) const {
 }
 
 KvDbStub* KvDbAbstractViewportData::compatibleCopyObject(const KvRxObject* vp, KvDbStub* id) const {
-  if (KvDbStub* same = KvAbstractViewPE::compatibleCopyObject(vp, id); same || !id) return same;
-  if (KvDbDatabase::cast(baseDatabaseBy(id)).isNull()) return nullptr;
-  const KvDbVisualStylePtr style = KvDbVisualStyle::cast(KvDbObjectId(id).openObject());
-  if (style.isNull()) return nullptr;
+  if (!id || KvDbDatabase::cast(baseDatabaseBy(id)).isNull()) return KvAbstractViewPE::compatibleCopyObject(vp, id);
+  return kvdbShadingFor(kvdbAs<KvDbObject>(vp)->database(), id);
+}
+
+KvDbObjectId kvdbShadingFor(const KvDbDatabase* drawing, const KvDbObjectId& id) {
+  const bool isStyle = kvdbRefersTo(id, KvDbVisualStyle::desc());
+  if (!drawing || id.originalDatabase() == drawing)
+    return isStyle || kvdbRefersTo(id, kClassOfOtherModule) ? id : KvDbObjectId();
+  const KvDbVisualStylePtr style = KvDbVisualStyle::cast(id.openObject());
+  if (style.isNull()) return KvDbObjectId();
   const KvDbDictionaryPtr theirs = KvDbDictionary::cast(style->ownerId().openObject());
-  const KvDbDictionaryPtr ours =
-      KvDbDictionary::cast(kvdbAs<KvDbObject>(vp)->database()->getVisualStyleDictionaryId(false).openObject());
+  const KvDbDictionaryPtr ours = KvDbDictionary::cast(drawing->getVisualStyleDictionaryId(false).openObject());
   return theirs.isNull() || ours.isNull() ? KvDbObjectId() : ours->getAt(theirs->nameAt(id));
 }
 

@@ -15,6 +15,10 @@ template<class Object> KvSmartPtr<Object> kvdbAs(const KvRxObject* object) {
   return KvSmartPtr<Object>(object);
 }
 
+// The visual style, render preset or background that can be copied to a view in this drawing: the same one, or the
+// visual style of the same name if it is in another drawing. Returns null if there is none.
+KvDbObjectId kvdbShadingFor(const KvDbDatabase* drawing, const KvDbObjectId& id);
+
 // Keeps an object open for write that was open for read, as long as the guard exists. The constructor throws if the
 // object cannot be opened for write.
 class KvDbUpgradeOpenGuard {
