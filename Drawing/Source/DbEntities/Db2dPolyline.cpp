@@ -9,8 +9,8 @@ KV_DB_DEFINE_OBJECT(KvDb2dPolyline, KvDbPlanarEntity);
 // --- vertices
 
 KvDbObjectId KvDb2dPolyline::appendVertex(KvDb2dVertex* vertex) {
-  implOf<Impl>(this)->checkEntity(vertex);
   assertWriteEnabled(false, false);
+  implOf<Impl>(this)->checkEntity(vertex);
   vertex->setPropertiesFrom(this); // throws if it is not open for write
   Impl* impl = writing<Impl>(this);
   writing<KvDb2dVertexImpl>(vertex)->takeDefaultWidths(impl->m_startWidth, impl->m_endWidth);

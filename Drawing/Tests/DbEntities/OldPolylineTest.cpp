@@ -36,6 +36,9 @@ TEST_F(OldPolylines, takeTheirVerticesIntoTheDrawingAndThroughUndo) {
   EXPECT_TRUE(sameBox(boxAt(id), before));
   EXPECT_EQ(verticesOf(id.openObject())[1]->colorIndex(), 3);
   EXPECT_THROW(place(vertex({})), KvError);
+  const auto appendToReadOnly = [&] { KvDb2dPolylinePtr(id.safeOpenObject())->appendVertex(nullptr); };
+  EXPECT_EQ(errorCodeOf(appendToReadOnly), eNotOpenForWrite);
+  EXPECT_EQ(asserted("Invalid Execution."), 1);
 
   database->startUndoRecord();
   openAs<KvDb2dPolyline>(id)->appendVertex(vertex({10, 10}));
