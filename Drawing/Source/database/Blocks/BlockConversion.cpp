@@ -203,6 +203,8 @@ void KvDbBlockTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveType
     clearInvalidMarker<KvDbBlockEnd>(m_BlockEndId, audit, msgBlockEndMissing);
   }
   if (type == KvDb::kDwg && isDBRO() && !database()->isPartiallyOpened()) dropNonEntities(auditInfo);
+  // If one marker is missing and the other cannot be read, this throws before a new one is added.
+  for (const KvDbObjectId& marker : {m_BlockBeginId, m_BlockEndId}) (void)marker.openObject();
   block->openBlockBegin();
   block->openBlockEnd();
   if (version <= KvDb::vAC12) {

@@ -81,6 +81,22 @@ KvUInt32& placeOf(KvDwgObjectMap& map, const KvDbObjectId& id) {
   return std::ranges::find(map, KvUInt64(id.getHandle()), &KvDwgObjectPlace::handle)->place;
 }
 
+TEST_F(DwgDamage, ofBlocksDoesNotKeepTransactionsFromEnding) {
+  const KvDbObjectId begin = openAs<KvDbBlockTableRecord>(door)->openBlockBegin()->objectId(),
+                     end = openAs<KvDbBlockTableRecord>(door)->openBlockEnd()->objectId();
+  FileParts parts(file());
+  ASSERT_TRUE(parts.redirect(door, begin, KvDbObjectId()));
+  parts.recordOf(end).back() ^= 1;
+  const KvDbDatabasePtr read = readPartially(parts.file());
+  read->disableUndoRecording(false);
+  read->startUndoRecord();
+  openAs<KvDbLine>(in(read, leaf))->setEndPoint({1, 2, 3});
+  read->startTransaction();
+  (void)openAs<KvDbLine>(in(read, leaf))->erase();
+  read->abortTransaction();
+  EXPECT_EQ(read->numActiveTransactions(), 0);
+}
+
 TEST_F(DwgDamage, ofSectionsAndRecords) {
   using Parts = FileParts&;
   EXPECT_EQ(openAs(door)->createXrecord(L"Maker")->setFromRbChain(KvResBuf::newRb(1, L"Ames")), eOk);
