@@ -16,7 +16,9 @@ public:
   using StdScaleType = KvDbPlotSettings::StdScaleType;
   using ShadePlotType = KvDbPlotSettings::ShadePlotType;
 
-  virtual void setProps(KvRxObject* object, const KvRxObject* source) const; // copies all settings but modelType
+  // Copies all settings but modelType. If the shading refers to a visual style that the drawing of `object` does not
+  // have, or to a render preset of another drawing, it becomes kAsDisplayed.
+  virtual void setProps(KvRxObject* object, const KvRxObject* source) const;
 
   // --- scale: paper units per drawing unit
   virtual bool useStandardScale(const KvRxObject* object) const = 0;

@@ -1,5 +1,6 @@
 // Common base of named views (DbViewTable.h) and model-space viewports (DbViewportTable.h): a camera, the display and
-// lighting of the scene, and a coordinate system (UCS). Setters do not check their values unless stated.
+// lighting of the scene, and a coordinate system (UCS). Setters do not check numbers unless stated. They throw
+// KvError_WithId if an id refers to an object that is erased, in another drawing or of a wrong class.
 #pragma once
 
 #include "CmColor.h"

@@ -61,9 +61,10 @@ public:
 //
 //   setCurrentContext  Selects the scale with the name of the given context, and does not change CANNOSCALE. Returns
 //                      eInvalidInput for null or an empty name, and eKeyNotFound if there is no such scale.
-//   currentContext     Returns CANNOSCALE, unless another scale has been set and is not erased. In the viewport
-//                      collection, the first result remains the current context even if CANNOSCALE changes later.
-//                      Throws eNoDatabase if the collection has no drawing.
+//   currentContext     Returns KvDbDatabase::cannoscale(), unless another scale has been selected after that was set,
+//                      and is not erased. In the viewport collection, the selected scale, or else the first result,
+//                      remains the current context even if cannoscale() changes later. Throws eNoDatabase if the
+//                      collection has no drawing.
 //   addContext         Creates the scale object, which the given context then represents unless it already represents
 //                      one. Returns eInvalidInput if the name is empty or the context is of another class. If the name
 //                      exists, does nothing and returns eOk.

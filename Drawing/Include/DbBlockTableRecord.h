@@ -120,7 +120,7 @@ public:
   KvSmartPtr<KvDbBlockBegin> openBlockBegin(KvDb::OpenMode mode = KvDb::kForRead);
   KvSmartPtr<KvDbBlockEnd> openBlockEnd(KvDb::OpenMode mode = KvDb::kForRead);
 
-  void copyFrom(const KvRxObject* source) override; // copies the entities too, but not the name and layout
+  void copyFrom(const KvRxObject* source) override; // also the entities; in a drawing, it keeps its name and layout
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfInFields(KvDbDxfFiler* filer) override;
@@ -133,8 +133,8 @@ protected:
   void subClose() override;
   // Returns eCannotBeErased for model space and paper space. Unloads an xref first, or returns the error of that.
   KvResult subErase(bool erasing) override;
-  // Throws eReservedSpace if this block is model or paper space or the new one has a reserved name, and
-  // KvError_DuplicateRecordName if the name of the new block is in use.
+  // Before this is called, handOverTo throws eReservedSpace if this block is model or paper space or the new one has no
+  // name or a reserved one, and KvError_DuplicateRecordName if the name of the new block is in use.
   void subHandOverTo(KvDbObject* newObject) override;
   void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) override;
   // Returns null if a block of the destination is used instead, as for an equal name under kDrcIgnore.

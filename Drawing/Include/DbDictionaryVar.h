@@ -28,7 +28,8 @@ public:
   void setValue(const KvGePoint2d& value);
   void setValue(const KvGePoint3d& value);
 
-  // Return false only if the text is empty, or a point lacks a coordinate; other text is read as 0. `value` is then
+  // The first one always returns true. The others return false only if the text is empty, or if a coordinate of a point
+  // is missing or not a number; a single value that is not a number is read as 0. If they return false, `value` is
   // unchanged, except that a bool is set to false.
   bool valueAs(KvString& value) const;
   bool valueAs(int& value) const;

@@ -48,12 +48,13 @@ public:
   // --- all properties at once. With doSubents set, this and every setter below also change the entities that this one
   // owns, such as the vertices of a polyline. Attributes of block references keep their own properties.
 
-  // Sets every property that was never set to the drawing's current setting, and makes the entity visible. Null stands
-  // for the entity's own drawing. Throws eNoDatabase if it has none, and eDifferentDatabase if it belongs to another
-  // drawing.
+  // Sets every property that was never set to the drawing's current setting, and in any case the shadows (CSHADOW).
+  // Makes the entity visible. Null stands for the entity's own drawing. Throws eNoDatabase if it has none, and
+  // eDifferentDatabase if it belongs to another drawing.
   void setDatabaseDefaults(KvDbDatabase* database = nullptr, bool doSubents = false);
   // Copies all properties except visual styles and the material mapper. Throws eDifferentDatabase if `source` belongs
-  // to another drawing, unless that is loaded as an xref of this one.
+  // to another drawing, unless that is loaded as an xref of this one, and this one also has the layer, the linetype,
+  // the plot style and the material.
   void setPropertiesFrom(const KvDbEntity* source, bool doSubents = true);
 
   // --- layer. It is "0" until one is set (null outside a drawing). Setting a layer, linetype or material assigns an

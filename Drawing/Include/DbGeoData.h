@@ -37,7 +37,8 @@ public:
   // Adds the location to the drawing, whose former location is erased. Returns eNullObjectId if there is no block,
   // eDifferentDatabase if the location is in another drawing, or why the block cannot be opened for write.
   KvResult postToDb(KvDbObjectId& objId);
-  // The location remains in the drawing, but is no longer its location. Returns eInvalidInput if it was not.
+  // The location remains in the drawing, but is no longer its location. Returns eInvalidInput if it has no block, or
+  // the block has no extension dictionary; otherwise eOk, even if it was not the location of the drawing.
   KvResult eraseFromDb();
 
   // --- the place. The setters do not update the matrices; call updateTransformationMatrix after the last change.

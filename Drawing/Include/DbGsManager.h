@@ -16,10 +16,10 @@
 
 namespace KvDbGsManager {
 
-// Shows the current layout of the drawing of the context, or any layout. A layout that was never visited first gets its
-// paper and its overall viewport, so its drawing must not be read-only; nothing is added while it is undoing. Throws
-// eNoDatabase if the context has no drawing, eNullPointer if a pointer is null, and KvError_WithId if the layout cannot
-// be opened.
+// Shows the current layout of the drawing of the context, or any of its layouts. A layout that was never visited first
+// gets its paper and its overall viewport, so its drawing must not be read-only; nothing is added while it is undoing.
+// Throws eNoDatabase if the context has no drawing, eNullPointer if a pointer is null, eDifferentDatabase if the layout
+// is in another drawing, and KvError_WithId if it cannot be opened.
 KvGsLayoutHelperPtr setupActiveLayoutViews(KvGsDevice* device, KvGiContextForDbDatabase* context);
 KvGsLayoutHelperPtr setupLayoutViews(const KvDbObjectId& layout, KvGsDevice* device, KvGiContextForDbDatabase* context);
 

@@ -72,9 +72,10 @@ public:
   bool addReactor(KvDbLayerStateManagerReactor* reactor); // false if it is null or already registered
   bool removeReactor(KvDbLayerStateManagerReactor* reactor);
 
-  // --- saving and restoring. These functions return eNoDatabase, eInvalidInput for a name that is empty or begins with
-  // an asterisk, eKeyNotFound if there is no such state, or the error that occurred. Replaces a state of the same name,
-  // and its description. With a viewport of a layout, saves the properties that the layers have there.
+  // --- saving and restoring. These functions return eNoDatabase, eInvalidInput for an empty name, eKeyNotFound if
+  // there is no such state, or the error that occurred.
+  // Replaces a state of the same name, and its description. Also returns eInvalidInput for a name that begins with an
+  // asterisk. With a viewport of a layout, saves the properties that the layers have there.
   KvResult saveLayerState(const KvString& name, LayerStateMask mask, const KvDbObjectId& viewport = KvDbObjectId());
   KvResult restoreLayerState(const KvString& name);
   // Without `mask`, the mask of the state is used. The current layer is restored in any case.

@@ -21,8 +21,8 @@ public:
   // --- name and tab
   KvString getLayoutName() const;
   // Also renames its entry in the layout dictionary. Throws eModelLayoutName for the layout of model space. If the
-  // layout is in a drawing, throws eBadLayoutName if the name contains one of <>/\":;?*|,=` and eLayoutNameInUse if
-  // another layout has it.
+  // layout is in a drawing, throws eBadLayoutName if the name contains one of <>/\":;?*|,=` and eLayoutNameInUse if it
+  // is empty or another layout has it.
   virtual void setLayoutName(const KvString& name);
   int getTabOrder() const;
   virtual void setTabOrder(int order); // stored in 16 bits
@@ -34,7 +34,8 @@ public:
   virtual void setBlockTableRecordId(const KvDbObjectId& block);
   // Adds the layout to the drawing as its last tab and links it with the block. An empty name or one in use is replaced
   // by a numbered one. Throws eNoDatabase if `database` is null, eDifferentDatabase if the block is in another drawing,
-  // and an error if the block cannot be opened for write; nothing has changed then.
+  // eBlockConflict if it is neither model space nor a paper space or belongs to another layout, and an error if it
+  // cannot be opened for write; nothing has changed then.
   virtual void addToLayoutDict(KvDbDatabase* database, KvDbObjectId block);
   bool isInitialized() const; // true for model space and if the block has entities
   bool isEmpty() const;       // true if the block has no entities except the overall viewport

@@ -11,8 +11,8 @@
 class KvDbDatabase;
 class KvStreamBuf;
 
-// Writes all linetypes except "ByBlock", "ByLayer" and "Continuous". A linetype is left out with a warning if it could
-// not be read again, because its shape has no name or its text contains a line break, ;; (which starts a comment) or ",
-// (which ends a text). Descriptions are cut off at a line break or at ;;
+// Writes all linetypes except "ByBlock", "ByLayer", "Continuous" and those of xrefs. A linetype is left out with a
+// warning if it could not be read again, because its shape has no name or its text contains a line break, ;; (which
+// starts a comment) or ", (which ends a text). Descriptions are cut off at a line break or at ;;
 void kvDbSaveLineTypeFile(KvDbDatabase& database, KvStreamBuf& stream,
                           KvDb::TextFileEncoding encoding = KvDb::kTextFileEncodingDefault);

@@ -197,7 +197,8 @@ public:
   // Replaces the extended data of every application in the list. The data of each application start with an item 1001,
   // its name; if no values follow, its data are removed. Throws KvError_InvalidResBuf if the list does not start with
   // 1001, eRegAppNotFound if an application is not registered, and KvError_XdataSizeExceeded if the size reaches 16384
-  // bytes. Nothing is changed then.
+  // bytes. The data of applications before the one that failed have been replaced then. A viewport ignores data that
+  // are too large, with a warning.
   virtual void setXData(const KvResBuf* list);
   bool hasXData(const KvChar* appName = nullptr) const;
   void xDataTransformBy(const KvGeMatrix3d& matrix); // transforms the points and distances in the data

@@ -45,7 +45,8 @@ public:
   // The object takes over the data of the current annotation scale, if it has that scale.
   virtual void removeAllContexts(KvDbObject* object, const KvString& collectionName) const;
 
-  // The object takes over its data. Does nothing, and returns eOk, if the object does not have the context.
+  // The object takes over its data. Does nothing if the object does not have the context; the result is then
+  // eOk or eNotApplicable.
   virtual KvResult setDefaultContext(KvDbObject* object, const KvDbObjectContext* context) const;
   // If none are marked as the default, returns the first. Null if the object has no context of the collection.
   virtual KvDbObjectContextDataPtr getDefaultContextData(const KvDbObject* object,

@@ -25,9 +25,10 @@ public:
   void setNull() { m_pStub = nullptr; }
 
   // --- opening; the object is closed when the last smart pointer to it is released
-  // On failure, sets `result` to null and returns an error, such as eNullObjectId for a null id, eWasErased for an
-  // erased object unless openErased is true, ePermanentlyErased if the object no longer exists, eWasNotifying if it is
-  // notifying its reactors and `mode` is not kForRead, or the error of its subOpen() or of an overrule.
+  // On failure, sets `result` to null and returns an error, such as eNullObjectId for a null id, eWasErased if the
+  // object is erased or no longer exists, eWasNotifying if it is notifying its reactors and `mode` is not kForRead, or
+  // the error of its subOpen() or of an overrule. If openErased is true, erased objects are opened, and for an object
+  // that no longer exists, the error is ePermanentlyErased.
   KvResult openObject(KvSmartPtr<KvDbObject>& result, KvDb::OpenMode mode = KvDb::kForRead,
                       bool openErased = false) const;
   // The same, but returns null on failure.

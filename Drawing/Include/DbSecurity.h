@@ -11,7 +11,8 @@ public:
   virtual void get(KvString& password) const = 0; // leaves `password` unchanged if done
 };
 
-// Not thread-safe. Passwords that are added during an iteration are included in it.
+// Several threads may use the cache at once, each with an iterator of its own. Passwords that are added during an
+// iteration are included in it.
 class KvPwdCache : public KvRxObject {
 public:
   virtual void add(const KvString& password) = 0;

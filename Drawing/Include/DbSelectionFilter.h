@@ -35,9 +35,9 @@ public:
   virtual void setConditions(const KvResBuf* conditions, const KvDbDatabase* database) = 0;
   virtual KvResBufPtr conditions() const = 0; // a new copy; null if it is empty
   virtual const KvDbDatabase* database() const = 0;
-  // Throws KvError_InvalidResBuf if the conditions have an error: an unknown operator, a group that is not complete,
-  // or one of the codes -1, 5, 330 and 1000 to 2000. An error is only found if the decision depends on it. Throws
-  // KvError_WithId if the entity cannot be opened, and KvError_NotThatKindOfClass if it is no entity.
+  // Throws KvError_InvalidResBuf, whatever the entity is, if the conditions have an error: an unknown operator, a group
+  // that is not complete, or one of the codes -1, 5, 330 and 1000 to 2000, except 1001 after -3. Throws KvError_WithId
+  // if the entity cannot be opened, and KvError_NotThatKindOfClass if it is no entity.
   bool accept(const KvDbObjectId& entity) const override = 0;
 };
 using KvDbParametrizedSFPtr = KvSmartPtr<KvDbParametrizedSF>;

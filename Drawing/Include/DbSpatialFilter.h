@@ -89,9 +89,9 @@ using KvDbSpatialFilterPtr = KvSmartPtr<KvDbSpatialFilter>;
 // --- inverted clips in files, whose format only knows clips that show the inside. An inverted clip is saved as a ring
 // that encloses the part to be shown, and its own outline is stored in the round-trip record of the filter.
 
-// Makes the ring: it runs along the frame and, through a slit of 4e-5, around the outline. If the outline reaches
-// beyond the frame, the ring does too. Returns false if the outline encloses no area or has coordinates that are not
-// finite.
+// Makes the ring: it runs along the frame and, through a slit of at most 4e-5, around the outline. If the outline
+// reaches beyond the frame, the ring does too. Returns false if the outline encloses no area or has coordinates that
+// are not finite.
 bool kvdbComputeInvertedClip(const KvArray<KvGePoint2d>& outline, const KvGeExtents2d& frame,
                              KvArray<KvGePoint2d>& ring);
 // Stores both. Returns false, and stores nothing, if the outline has fewer than two points or the ring fewer than

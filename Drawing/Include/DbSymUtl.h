@@ -53,10 +53,11 @@ bool isViewportActiveName(const KvString& name);
 KvResult validateSymbolName(const KvString& name, const KvDbDatabase* database, bool allowVerticalBar);
 KvResult validatePreExtendedSymbolName(const KvString& name, const KvDbDatabase* database, bool allowVerticalBar);
 
-// --- repair. Replaces invalid characters by `replacement`. Of spaces at both ends, it replaces the first one and
-// removes the others; a space as `replacement` removes all. A valid name is not changed. If `insertPrefix` is true and
-// `database` is not null, a repaired name gets a prefix with a unique number. Returns eEmptyName if nothing remains,
-// and eInvalidInput if the old name is empty or `replacement` is itself invalid.
+// --- repair. Replaces invalid characters by `replacement`, from left to right, and removes spaces at both ends after
+// each replacement. A space at the beginning or end is invalid too: "  a " becomes "_ a", or "a" if `replacement` is a
+// space. A valid name is not changed. If `insertPrefix` is true and `database` is not null, a repaired name gets a
+// prefix with a unique number. Returns eEmptyName if nothing remains, and eInvalidInput if the old name is empty or
+// `replacement` is itself invalid.
 KvResult repairSymbolName(KvString& newName, const KvString& oldName, const KvDbDatabase* database,
                           bool allowVerticalBar, KvChar replacement, bool insertPrefix);
 // Also shortens the name to 31 characters, and then returns eNameTooLong if the old name was longer.

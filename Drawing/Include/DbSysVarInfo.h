@@ -25,7 +25,8 @@ public:
 
   // Converts a value in place from the form that getter and setter use to the form that users see (kOutward), or back
   // (kInward). For users, a switch or a byte is a 16-bit integer; an object, a colour, a code page or a character is a
-  // string. Null if both forms are the same. Every result of kOutward is accepted by kInward. If the function throws,
+  // string. Null if both forms are the same. Every result of kOutward is accepted by kInward, except those of read-only
+  // variables, and the empty text for a record or character that is missing but required. If the function throws,
   // for example eInvalidInput for an unknown name, the value is unchanged. Objects that the conversion has to create,
   // such as the block of an arrowhead, are not recorded for undo and do not clear the redo history.
   enum Direction : int { kOutward = 0, kInward = 1 };

@@ -270,8 +270,9 @@ public:
   enum ShadePlotType : KvInt16 { kAsDisplayed = 0, kWireframe, kHidden, kRendered, kVisualStyle, kRenderPreset };
   ShadePlotType shadePlot() const;
   KvDbObjectId shadePlotId() const; // a visual style or a render preset
-  // Both turn hiddenLinesRemoved on for kHidden and off for all other types. Throws eWrongClass if the id is neither of
-  // a visual style nor of a render preset, eWasErased or eDifferentDatabase.
+  // Both turn hiddenLinesRemoved on for kHidden and off for all other types. For kVisualStyle and kRenderPreset, they
+  // throw eWrongClass if the id is neither of a visual style nor of a render preset, eWasErased or eDifferentDatabase.
+  // The other types do not need the id, and store null in place of an invalid one.
   void setShadePlot(ShadePlotType type);
   void setShadePlot(ShadePlotType type, const KvDbObjectId& id);
   // Depends on renderMode() if shadePlotId() is neither a visual style nor a render preset.

@@ -2,7 +2,7 @@
 // have the same name. The configuration "*Active" is the one on the screen, and its first record is the active
 // viewport. When that record is closed after a change, the current UCS of the drawing (UCSORG, UCSXDIR, UCSYDIR,
 // UCSNAME, UCSORTHOVIEW, ELEVATION) is set to the UCS of the active viewport; when another record becomes the active
-// viewport, only if isUcsSavedWithViewport().
+// viewport, only if isUcsSavedWithViewport(). Neither happens while a layout is displayed (TILEMODE is 0).
 //
 //   KvDbViewportTableRecordPtr viewport = drawing->activeViewportId().safeOpenObject(KvDb::kForWrite);
 //   viewport->setUcs(KvDb::kFrontView);

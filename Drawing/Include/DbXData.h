@@ -26,7 +26,8 @@ public:
 
 void kvdbDxfOutXData(KvDbDxfFiler* filer, const KvDbObject* object); // writes only the object's extended data
 
-// Updates the handles in the extended data of a copied object. Handles of objects that were copied too are replaced by
-// the handles of their copies, and handles of objects that remained in another drawing by null. Throws eNullPointer if
-// `object` is null.
+// Updates the handles in the extended data of an object that was copied to another drawing, or by exploding a block
+// reference. Handles of objects that were copied too are replaced by the handles of their copies, and handles of
+// objects that remained in another drawing by null. In other copies within a drawing, the handles of existing objects
+// stay as they are, also if these were copied too. Throws eNullPointer if `object` is null.
 void kvdbTranslateXData(KvDbObject* object, KvDbIdMapping& mapping);

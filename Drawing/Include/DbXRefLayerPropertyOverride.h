@@ -1,5 +1,7 @@
 // KvXRefLayerPropertyOverride: the properties of an xref's layers that have been changed in the host drawing. When the
-// xref is reloaded, these properties keep their values, and the others are taken from the file.
+// xref is reloaded while VISRETAIN is on, these properties keep their values. Of the others, only those that
+// VISRETAINMODE specifies are taken from the file; by default, there are none. While VISRETAIN is off, all properties
+// are taken from the file.
 //
 // The setters of KvDbLayerTableRecord record the changed properties in the extended data of the layer. For a layer
 // without recorded data, those properties count as overridden that differ from the layer in the loaded xref; if the
@@ -43,7 +45,7 @@ public:
   static bool hasAnyXRefLayerOverrides(KvDbDatabase* database);
   static bool hasXRefLayerOverride(KvDbBlockReference* reference); // for any layer of the xref that it inserts
 
-  // --- removing overrides. The layers keep their properties until the xref is reloaded.
+  // --- removing overrides. The layers keep their properties at least until the xref is reloaded.
   // Does nothing if the layer has no recorded data.
   static void removeXRefLayerOverride(KvDbObjectId layerId, XRefLayerPropertyOverrideType type);
   static void removeXRefLayerOverride(KvDbDatabase* database, XRefLayerPropertyOverrideType type);

@@ -49,7 +49,7 @@ using KvFileDependencyInfoPtr = KvSmartPtr<KvFileDependencyInfo>;
 
 // If there is no such entry, functions that take an index return eInvalidIndex, and functions that take a name return
 // eKeyNotFound. Both return eKeyNotFound if they search for the file and do not find it. The functions may be called
-// from several threads, except that only one thread at a time may iterate.
+// from several threads.
 class KvFileDependencyManager : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvFileDependencyManager);

@@ -70,7 +70,8 @@ public:
   // in quotes is a pattern with wildcards, and case-insensitive. The properties are NAME, COLOR, LINETYPE, LINEWEIGHT,
   // PLOTSTYLENAME, TRANSPARENCY (in percent), and with the values True and False USED, OFF, FROZEN, LOCKED, PLOTTABLE
   // and NEWVPFROZEN. VPFROZEN, VPCOLOR, VPLINETYPE, VPLINEWEIGHT, VPPLOTSTYLENAME, VPTRANSPARENCY and VPOVERRIDES test
-  // the active viewport of a layout. Tests of other names, and of viewports in model space, are always true.
+  // the active viewport of a layout. Tests of other names, also of these in lower case, and of viewports in model space
+  // are always true. On a layout, however, other names that begin with VP stand for an empty text.
   virtual const KvString& filterExpression() const;
   const KvLyBoolExpr* filterExpressionTree() const; // null for an empty expression, which matches every layer
   // Returns eInvalidInput, and keeps the former expression, if the text is not valid, has more than 64 levels of

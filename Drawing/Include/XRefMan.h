@@ -28,7 +28,8 @@
 //
 // Operations fail with eNoDatabase if there is no database, with eTraceMode while TRACEMODE of the host drawing is 2,
 // and with eLongTransactionActive during a long transaction. Functions that return a KvResult return these errors, and
-// the others throw them.
+// the others throw them. bindRecords and purgeUnreferencedXrefs do not check TRACEMODE, and setOverlaid and
+// purgeUnreferencedXrefs are also possible during a long transaction.
 #pragma once
 
 #include "DbBlockTableRecord.h"

@@ -118,6 +118,17 @@ TEST_F(NestedRecords, keepTheNameThatTheHostDrawingHasGivenTheirXref) {
   EXPECT_EQ(blocks(), (Names{"Middle", "Plot", "Plot|Door"}));
 }
 
+TEST_F(NestedRecords, areThereAgainAfterTheirRenamedXrefWasDetached) {
+  write("Site", newSite());
+  write("Middle", newMiddle());
+  attachAndLoad("Middle");
+  block("Site")->setName(L"Plot");
+  KvDbXRefMan::unload(block("Middle"));
+  EXPECT_EQ(KvDbXRefMan::detach(block("Plot")), eOk);
+  EXPECT_EQ(KvDbXRefMan::load(block("Middle")), eOk);
+  EXPECT_FALSE(KvDbSymUtil::getBlockId(L"Site", database.get()).isErased());
+}
+
 TEST_F(NestedRecords, goWithTheBlockOfTheEnclosingXref) {
   write("Site", newSite());
   write("Middle", newMiddle());

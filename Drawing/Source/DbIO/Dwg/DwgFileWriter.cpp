@@ -43,6 +43,8 @@ void KvDwgFileWriter::wrString(const KvString& value) {
 
 void KvDwgFileWriter::wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) {
   const KvDbObjectId own = kvdbIdInFile(this, id, kind == KvDb::kHardPointerRef);
+  if (kind == KvDb::kHardPointerRef && own != id && id.originalDatabase() == m_pDatabase)
+    id->setFlags(kReferencedOnDisk, kReferencedOnDisk); // for kvdbStandInsInFile
   if (own.isNull()) return m_pReferences->wrHandleParts(codeOf(kind), 0);
   m_pReferences->wrHandleParts(codeOf(kind), own->handle());
   m_controller.addReference(own, kind);

@@ -136,10 +136,11 @@ void KvDbDatabase::save(const KvString& path, bool savePreview) {
       throw KvError(path + L": somebody else has saved a drawing to this file");
     checked = file->stamp();
   };
-  KvSmartPtr<KvStreamBuf> file = kvSystemServices()->openFile(path, Kvg::kFileRead | Kvg::kFileWrite,
-                                                              Kvg::kShareDenyReadWrite, Kvg::kOpenExisting);
-  check(file);
-  saveBy(this, [&] {
+  check(kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting).get());
+  saveBy(this, [&] { // closes the input first, which may have locked the file
+    KvSmartPtr<KvStreamBuf> file = kvSystemServices()->openFile(path, Kvg::kFileRead | Kvg::kFileWrite,
+                                                                Kvg::kShareDenyReadWrite, Kvg::kOpenExisting);
+    check(file);
     const KvDb::DwgVersion version = versionToSave(this);
     const auto isAtPath = [&] { return kvSystemServices()->fileStamp(path) == file->stamp(); };
     const bool canLosePath = isAtPath(); // false if the application's services have other stamps

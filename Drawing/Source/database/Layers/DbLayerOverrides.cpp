@@ -10,6 +10,7 @@
 #include "DbLayerTableRecordImpl.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
+#include "DbUtils.h"
 #include "Dictionaries/DbXrecordImpl.h"
 #include "Dictionaries/ObjectXrecords.h"
 #include <algorithm>
@@ -131,7 +132,8 @@ KvDb::LineWeight KvDbLayerTableRecord::lineWeight(const KvDbObjectId& viewport, 
   return value.isNull() ? lineWeight() : KvDb::LineWeight(value->getInt32());
 }
 void KvDbLayerTableRecord::setLineWeight(KvDb::LineWeight weight, const KvDbObjectId& viewport) {
-  setViewportOverride(this, viewport, kLineWeight, KvResBuf::newRb(kLineWeight.valueCode, KvInt32(weight)));
+  const KvDb::LineWeight valid = KvDbUtils::lineWeightByIndex(KvDbUtils::lineWeightIndex(weight));
+  setViewportOverride(this, viewport, kLineWeight, KvResBuf::newRb(kLineWeight.valueCode, KvInt32(valid)));
 }
 void KvDbLayerTableRecord::removeLineWeightOverride(const KvDbObjectId& viewport) {
   removeViewportOverride(this, viewport, kLineWeight);

@@ -130,7 +130,7 @@ KvDbAnnotationScalePtr KvDbDrawingScales::drawingScale() {
   if (isLivingScale(stored)) return stored;
   if (!stored.isNull()) return scaleInPlaceOf(KvDbAnnotationScaleImpl::of(stored).values.name);
   const KvDbAnnotationScalePtr scale = scaleInPlaceOf(nameOfSavedScale(drawing()));
-  if (m_hasReadList) storeDrawingScale(scale);
+  if (m_hasReadList) KvDbDrawingSettings::of(drawing()).setCANNOSCALE(scale);
   return scale;
 }
 

@@ -39,6 +39,7 @@ KvDbDerivedWrite::~KvDbDerivedWrite() {
 }
 
 void KvDbDatabase::startUndoRecord() {
+  const KvDbDatabasePtr kept(this); // a reactor may release the database
   if (KvDbTransactImpl::getImpl(this)->beginStep()) KvDbTransactImpl::getImpl(this)->m_hasApplicationSteps = true;
 }
 

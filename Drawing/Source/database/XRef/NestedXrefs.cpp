@@ -219,7 +219,8 @@ public:
     if (before.isEmpty() && within.isEmpty()) return;
     m_nestedBefore.insert(before.begin(), before.end());
     for (const KvDbObjectId& id : before)
-      if (!KvDbSymUtil::getBlockId(KvDbSymUtil::getSymbolName(id), m_idMap.origDb()).isValid()) m_renamed.append(id);
+      if (!id.isErased() && !KvDbSymUtil::getBlockId(KvDbSymUtil::getSymbolName(id), m_idMap.origDb()).isValid())
+        m_renamed.append(id);
     KvDbBlockTableRecordImpl::clearNestedXrefIds(m_pBlock);
     collectEnclosingXrefs();
     for (const KvDbObjectId& id : within) {

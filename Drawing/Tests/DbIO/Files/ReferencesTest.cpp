@@ -194,6 +194,18 @@ TEST_F(References, toErasedStylesAndViewsLeadToTheirNamesakes) {
   });
 }
 
+TEST_F(References, ofXrecordsThatDoNotTranslateThemKeepWhatTheyOwn) {
+  const KvDbXrecordPtr record = KvDbXrecord::createObject();
+  record->setXlateReferences(false);
+  openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(L"Owner", record);
+  const KvDbObjectId owned = database->addKvDbObject(KvDbDictionary::createObject(), record->objectId());
+  EXPECT_EQ(record->setFromRbChain(KvResBuf::newRb(360, owned)), eOk);
+  inEachFormat([&](KvDbDatabase* read) {
+    const bool isThere = !KvDbDictionary::cast(in(read, owned).openObject()).isNull();
+    EXPECT_EQ(isThere, read->originalFileVersion() > KvDb::vAC12); // which has no xrecords
+  });
+}
+
 TEST_F(References, toErasedBlocksLeadToTheirNamesakes) {
   erase(door);
   inEachFormat([&](KvDbDatabase* read) { EXPECT_TRUE(in(read, entrance).isErased()); });
