@@ -56,7 +56,7 @@ void purgeAll(KvDbDatabase* drawing) {
     drawing->purge(unused);
     numErased = 0;
     for (const KvDbObjectId& id : unused) // the standard records refuse
-      if (id.safeOpenObject(KvDb::kForWrite)->erase() == eOk) ++numErased;
+      if (!id.isErased() && id.safeOpenObject(KvDb::kForWrite)->erase() == eOk) ++numErased;
   } while (numErased > 0);
 }
 

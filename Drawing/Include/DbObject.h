@@ -92,7 +92,8 @@ public:
   // Puts newObject in the place of this one: it gets the id, the owner and the reactors. Throws eBadPairing unless this
   // object is in a drawing and newObject is not, and eWrongClass if newObject does not belong there.
   void handOverTo(KvDbObject* newObject, bool keepXData = true, bool keepExtDict = true);
-  // Throws eNoDatabase, eDifferentDatabase, or eWrongClass if one object does not belong in the place of the other.
+  // Throws eNoDatabase, eDifferentDatabase, eWrongClass if one object does not belong in the place of the other,
+  // eInvalidInput if a record such as layer "0" would get another name, and KvError_DuplicateRecordName.
   void swapIdWith(const KvDbObjectId& otherId, bool swapXData = false, bool swapExtDict = false);
 
   // --- copying. clone() returns a new object for the same drawing, without an id. The other two copy fields and

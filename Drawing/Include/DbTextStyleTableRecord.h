@@ -20,7 +20,8 @@ public:
   void font(KvString& typeface, bool& bold, bool& italic, int& charset, int& pitchAndFamily) const;
   // Finds the file of a typeface such as L"DejaVu Sans" among the fonts of the system, unless the application does so
   // itself (KvDbHostAppServices::trueTypeFileForFont). If it is not installed, or the style is not in a drawing, the
-  // file name is empty. Each time that the font is loaded, it is searched for again.
+  // file name is empty. Each time that the font is loaded, it is searched for again among the fonts that were installed
+  // when the process first searched for one.
   void setFont(const KvString& typeface, bool bold, bool italic, int charset, int pitchAndFamily);
 
   // --- text properties

@@ -110,6 +110,7 @@ TEST_F(Copies, aBlockIsWrittenAsASpace) {
   openAs(sourceModel())->createXrecord(L"Of the space");
   openAs<KvDbBlockTableRecord>(door)->setOrigin({10, 5, 0});
   openAs<KvDbBlockTableRecord>(door)->getSortentsTable()->moveToTop({bottom});
+  EXPECT_EQ(linesOf(source->insert(L"Door", L"Gate", source), true), (Numbers{2, 1}));
   for (const bool isArrow : {false, true}) {
     if (isArrow) source->setDimblk(door);
     const KvDbDatabasePtr copy = source->wblock(door);

@@ -113,6 +113,7 @@ TEST_F(TableTest, followsHandOvers) {
   database->disableUndoRecording(false);
   database->startTransaction();
   EXPECT_THROW(open(a)->handOverTo(record(L"b")), KvError_DuplicateRecordName);
+  EXPECT_THROW(open(a)->swapIdWith(database->addKvDbObject(record(L"b"))), KvError_DuplicateRecordName);
   open(a)->handOverTo(record(L"C"));
   open(b)->handOverTo(record(L"A"));
   EXPECT_TRUE(table->getAt(L"C") == a && table->getAt(L"A") == b && !table->has(L"B"));

@@ -221,6 +221,17 @@ TEST_P(UndoAmongReactors, aRedoThatIsAbortedKeepsItsStep) {
   EXPECT_EQ(points(b), Points{3});
 }
 
+TEST_P(UndoAmongReactors, anOuterTransactionStaysWhenANewOneIsAbortedAndRefused) {
+  database->startTransaction();
+  onTransaction.started = [&] {
+    database->abortTransaction();
+    throw KvError(eVetoed);
+  };
+  EXPECT_THROW(database->startTransaction(), KvError);
+  EXPECT_EQ(database->numActiveTransactions(), 1);
+  database->abortTransaction();
+}
+
 TEST_P(UndoAmongReactors, everyChangeButADerivedOneEndsRedo) {
   const std::pair<Answer, bool> cases[] = {{[&] { open(b)->addPoint(1); }, false}, // no step is left to record it
                                            {[&] { KvDbUndoRecordingOff{database}, database->setLTSCALE(3); }, false},

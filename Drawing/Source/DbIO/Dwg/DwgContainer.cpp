@@ -45,7 +45,8 @@ KvDwgBytes firstBytesOf(KvStreamBuf& stream) {
 // bytes in its buffer, and the time of the file is not exact enough.
 void requireUnchanged(const KvStreamBuf& stream, const KvDwgBytes& firstBytes) {
   // an application's stream may unpack the file that it names
-  if (kvSystemServices()->fileStamp(stream.fileName()) != stream.stamp()) return;
+  const KvUInt64 before = stream.stamp();
+  if (kvSystemServices()->fileStamp(stream.fileName()) != before && stream.stamp() == before) return;
   bool isSame = true;
   try {
     isSame = firstBytes == firstBytesOf(*kvSystemServices()->openFile(stream.fileName(), Kvg::kFileRead,

@@ -127,7 +127,7 @@ void KvDwgRecovery::listRecords() {
     const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
     const bool isTaken = impl->needNameUnicity(record) && table->has(record->getName());
     if (isTaken || !impl->isValidRecordClass(record->isA()) || std::ranges::count(impl->leadingRecords(), id)) continue;
-    damaged(KvError_DwgDamaged(L"its table does not name this object"), kvDbGetObjectIdName(id));
+    damaged(KvError_DwgDamaged(L"its table does not name this object"), kvDbGetObjectIdName(id), msgCorrected);
     addRecord(table->objectId(), id);
   }
 }

@@ -94,6 +94,17 @@ KvDbObjectPtr KvDbSymbolTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbOb
   return copy;
 }
 
+static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbBlockTableRecord* block);
+
+// Whether the block belongs to an xref, and the one of that name in the destination to an xref with another file.
+static bool isOfOtherFile(KvDbIdMapping& idMap, const KvDbBlockTableRecord* record, const KvDbObjectId& existing) {
+  if (!record->isDependent()) return false;
+  const KvDbSymbolTableRecordPtr present = existing.safeOpenObject();
+  const KvDbBlockTableRecordPtr xref =
+      KvDbBlockTableRecord::cast(KvDbSymbolTableRecordImpl::xRefBlockId(present).openObject());
+  return !xref.isNull() && !isSameXref(idMap, KvDbSymbolTableRecordImpl::xRefBlockId(record), xref);
+}
+
 KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
   if (!kvdbPairOf(idMap, objectId()).value().isNull()) return nullptr;
   const Impl* impl = implOf<Impl>(this);
@@ -108,7 +119,8 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
   const KvDbObjectId existing = givesWay && !isTableCloned && idMap.destDb()
                                     ? KvDbSymUtil::getBlockId(getName(), idMap.destDb())
                                     : KvDbObjectId();
-  if (!existing.isNull() && existing.database() == idMap.destDb()) {
+  if (!existing.isNull() && existing.database() == idMap.destDb() &&
+      (impl->isXref() || !isOfOtherFile(idMap, this, existing))) {
     idMap.assign({objectId(), existing, false, true, isPrimary});
     if (!impl->isXref()) mapDuplicateBlockEntities(idMap, objectId(), existing);
     return nullptr;

@@ -17,6 +17,7 @@
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "LayerStates/XrefLayerStates.h"
+#include "Objects/ReferenceCheck.h"
 #include "ResBuf.h"
 #include "XRef/XrefSteps.h"
 #include <algorithm>
@@ -60,6 +61,8 @@ public:
         kvdbTransformAssocNetCloneCtx(m_pTo, transform);
       }
       kvdbUpdateClonedBlocksDrawOrder(m_idMap);
+      if (!kvdbPairOf(m_idMap, m_pBlock->objectId()).isCloned()) // a named block of the same drawing
+        KvDbClone::updateSortentsTable(m_idMap, m_pBlock->objectId(), m_pTarget->objectId());
       kvdbNotifyCloneEnded(m_idMap)();
     } catch (...) {
       kvdbNotifyCloneAborted(m_idMap)();
@@ -76,7 +79,7 @@ private:
         kvdbAssignCounterpart(m_idMap, original, (m_pTo->*get)(true));
     if (m_pFrom != m_pTo || m_pBlock->isLayout())
       m_idMap.assign({m_pBlock->objectId(), m_pTarget->objectId(), true, true, false});
-    if (m_intoNewBlock && !m_pBlock->extensionDictionary().isNull()) {
+    if (m_intoNewBlock && kvdbRefersTo(m_pBlock->extensionDictionary(), KvDbDictionary::desc())) {
       m_pTarget->createExtensionDictionary();
       kvdbAssignCounterpart(m_idMap, m_pBlock->extensionDictionary(), m_pTarget->extensionDictionary());
     }
@@ -86,7 +89,7 @@ private:
   void cloneAll(const KvDbObjectIdArray& entities) {
     for (const auto get : kMergedTables) kvdbWblockCloneSymbolTable((m_pFrom->*get)(), (m_pTo->*get)(), m_idMap);
     for (const KvDbDictionaryGetter get : kMergedDictionaries) kvdbWblockCloneDictionaryEntries(m_idMap, get);
-    if (const KvDbDictionaryPtr extension = m_pBlock->extensionDictionary().openObject();
+    if (const KvDbDictionaryPtr extension = KvDbDictionary::cast(m_pBlock->extensionDictionary().openObject());
         m_intoNewBlock && !extension.isNull())
       for (const KvDbDictionaryIterator& entry : *extension)
         if (entry.name() != L"ACAD_ASSOCNETWORK") kvdbWblockCloneDependency(entry.objectId(), m_idMap);

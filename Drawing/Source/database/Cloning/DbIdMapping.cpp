@@ -110,6 +110,7 @@ bool KvDbIdMappingImpl::hasValue(const KvDbObjectId& value) const {
 void KvDbIdMappingImpl::removeAll() {
   m_slots = std::vector<KvUInt32>(16);
   m_entries.clear();
+  m_isSameXref.clear();
 }
 
 KvDbIdMappingIterPtr KvDbIdMappingImpl::newIterator() {

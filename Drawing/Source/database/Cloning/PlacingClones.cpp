@@ -79,6 +79,7 @@ private:
     const KvResBufPtr data = copy->xData();
     std::vector<KvDbEntityPtr> moved;
     for (const KvDbEntityPtr piece : pieces) {
+      if (piece.isNull()) continue; // from a class of the application
       if (moved.emplace_back(transformOrCopy(piece)).isNull()) return {};
       if (!data.isNull()) moved.back()->setXData(data);
       if (copy->visibility() == KvDb::kInvisible) kvThrowIfFailed(moved.back()->setVisibility(KvDb::kInvisible));

@@ -49,7 +49,7 @@ KvDbObjectId KvDbObject::extensionDictionary() const {
 }
 
 bool KvDbObject::releaseExtensionDictionary() {
-  const KvDbDictionaryPtr dictionary = extensionDictionary().openObject();
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(extensionDictionary().openObject());
   if (dictionary.isNull()) return true;
   if (dictionary->numEntries() > 0 || dictionary->ownerId() != objectId()) return false;
   const KvDbDatabasePtr kept(database());

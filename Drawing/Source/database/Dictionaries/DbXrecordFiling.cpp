@@ -172,6 +172,7 @@ void KvDbXrecord::dxfOutFields(KvDbDxfFiler* filer) const {
   filer->wrSubclassMarker(desc()->name());
   KvResult status = eOk; // as in dwgOutFields
   const KvResBufPtr values = rbChain(filer->database(), &status);
+  if (status != eOk && filer->isFile()) warn(filer, status, objectId());
   // Without the merge style, a first value with the same code would be read as the merge style.
   const bool isMistakable = !values.isNull() && values->restype() == kMergeStyleCode;
   if (filer->dwgVersion() > KvDb::vAC14 && (mergeStyle() != KvDb::kDrcNotApplicable || isMistakable))

@@ -53,7 +53,8 @@ KV_OPERATION(Transform, KvResult, transformBy, subTransformBy, , (Matrix a), (a)
 KvResult KvDbEntity::getTransformedCopy(Matrix matrix, KvDbEntityPtr& copy) const {
   KvDbEntityPtr made; // classes and overrules may leave anything there if they fail
   const auto first = KvRxOverrule::first<KvDbTransformOverrule>(this, KvRx::kTransformOverrule);
-  const KvResult result = first ? first->getTransformedCopy(this, matrix, made) : subGetTransformedCopy(matrix, made);
+  KvResult result = first ? first->getTransformedCopy(this, matrix, made) : subGetTransformedCopy(matrix, made);
+  if (result == eOk && made.isNull()) result = eNotApplicable;
   copy = result == eOk ? made : KvDbEntityPtr();
   return result;
 }

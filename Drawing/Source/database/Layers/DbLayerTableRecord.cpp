@@ -112,6 +112,11 @@ void KvDbLayerTableRecordImpl::becomeOrdinary() {
     m_linetypeId = database()->getLinetypeContinuousId();
 }
 
+void KvDbLayerTableRecordImpl::idsTranslated() {
+  KvPlotStyleRef::idsTranslated();
+  if (!acceptsLinetype(m_linetypeId)) m_linetypeId = database()->getLinetypeContinuousId();
+}
+
 void KvDbLayerTableRecord::setLinetypeObjectId(const KvDbObjectId& id) {
   const KvDbObjectId own = kvdbCheckedReference(this, id, KvDbLinetypeTableRecord::desc());
   if (!isUndoing() && !implOf<Impl>(this)->acceptsLinetype(own)) throw KvError(eInvalidInput);

@@ -38,6 +38,7 @@ public:
   // false for a linetype of an xref, unless the layer is that of an xref, too
   bool acceptsLinetype(const KvDbObjectId& linetype) const;
   void becomeOrdinary() override; // the layer gets "Continuous" in place of a linetype that it cannot keep
+  void idsTranslated() override;  // the same, for a linetype that has been copied with the layer
   // the material "Global" if none is set; null if the drawing does not have it
   KvDbObjectId materialId() const override;
   KvDbObjectId storedMaterialId() const { return m_materialId; }

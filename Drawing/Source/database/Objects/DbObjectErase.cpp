@@ -159,8 +159,8 @@ void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool sw
   KvDbObjectPtr other = openToSwap(this, otherId);
   if (other == this) return;
   if (!isUndoing()) {
-    kvdbCheckSuccessor(this, other);
-    kvdbCheckSuccessor(other, this);
+    kvdbCheckSwap(this, other);
+    kvdbCheckSwap(other, this);
   }
   KvDbObjectImpl::announceChange(this);
   subSwapIdWith(otherId, swapXData, swapExtDict);

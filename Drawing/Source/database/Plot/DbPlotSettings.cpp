@@ -295,6 +295,7 @@ void Setup::copyFrom(const KvRxObject* other) {
   values.m_plotLayoutFlags = implOf<Impl>(source)->effectivePlotFlags();
   Impl* impl = writing<Impl>(this);
   if (isDBRO()) values.setPlotFlag(KvPlotValues::kModelType, impl->isModelLayout()); // it stays in its space
+  if (isDBRO() && impl->isModelLayout() && values.m_plotType == kLayout) values.m_plotType = kDisplay;
   if (!impl->database()) impl->setDatabase(source->database());
   if (database() && database() != source->database()) retargetPlotValues(values, database());
   replaceXData(this, source->xData());

@@ -12,6 +12,8 @@ bool kvdbHasFixedName(const KvDbObject* record);
 void kvdbCheckSuccessor(const KvDbObject* object, const KvDbObject* successor);
 // For handOverTo: also throws eInvalidInput if a record with a fixed name would be replaced by one of another name.
 void kvdbCheckHandOver(const KvDbObject* object, const KvDbObject* successor);
+// For swapIdWith: the same, and throws KvError_DuplicateRecordName if a third record has the name of the successor.
+void kvdbCheckSwap(const KvDbObject* object, const KvDbObject* successor);
 // Whether the object is one of the tables that every drawing must have, or the dictionary of named objects. Older files
 // have the VX table in addition.
 bool kvdbIsNeeded(const KvDbObject* object);

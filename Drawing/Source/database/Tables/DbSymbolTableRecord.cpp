@@ -110,6 +110,18 @@ void kvdbCheckHandOver(const KvDbObject* object, const KvDbObject* successor) {
     throw KvError(eInvalidInput);
 }
 
+void kvdbCheckSwap(const KvDbObject* object, const KvDbObject* successor) {
+  kvdbCheckHandOver(object, successor);
+  const KvDbSymbolTableRecordPtr former = KvDbSymbolTableRecord::cast(object),
+                                 next = KvDbSymbolTableRecord::cast(successor);
+  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(object->ownerId().openObject());
+  if (former.isNull() || next.isNull() || table.isNull()) return;
+  const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
+  if (!impl->needNameUnicity(next)) return;
+  const KvDbObjectId rival = impl->rivalOf(object->objectId(), former->getName(), next->getName());
+  if (!rival.isNull() && rival != successor->objectId()) throw KvError_DuplicateRecordName(rival);
+}
+
 // --- erasing and replacing records
 
 void KvDbSymbolTableRecordImpl::setErased(bool erased) {

@@ -10,7 +10,12 @@
 KvDbAtomicChange::KvDbAtomicChange(KvDbDatabase* database)
     : m_pDatabase(database), m_level(database->numActiveTransactions() + 1) {
   KvDbTransactImpl::getImpl(database)->startLevel(KvDbTransactImpl::kOperation);
-  m_pOutcome = KvDbTransactImpl::getImpl(database)->outcomeOfLevel(m_level);
+  try {
+    m_pOutcome = KvDbTransactImpl::getImpl(database)->outcomeOfLevel(m_level);
+  } catch (...) { // memory is short, and no destructor will run
+    KvDbTransactImpl::getImpl(database)->abortAll(m_level - 1);
+    throw;
+  }
   m_firstHandle = database->handseed();
 }
 

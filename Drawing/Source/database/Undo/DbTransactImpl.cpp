@@ -144,10 +144,11 @@ void KvDbTransactImpl::startLevel(LevelOwner owner) {
   if (undo && isStep) undo->endStep();
   m_levels.push_back({{}, {}, undo ? undo->levelStart() : 0});
   m_levels.back().owner = owner;
+  const int level = numActiveTransactions(); // reactors may abort it
   try {
     KvDbDatabaseReactors::fire_transactionStarted(kept);
   } catch (...) { // the caller must see either a transaction or an exception
-    abortAll(numActiveTransactions() - 1);
+    abortAll(level - 1);
     throw;
   }
 }

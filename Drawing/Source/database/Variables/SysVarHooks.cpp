@@ -82,7 +82,7 @@ void map_type_TABLE_RECORD_ID(const KvDbObjectId& table, KvResBuf* value, int di
   const KvString name = hookedAs<KvString>(value);
   if (noneName && name == none) return KvDbObjectId_to_resbuf(KvDbObjectId(), value);
   const KvDbObjectId id = records->getAt(name);
-  if (id.isErased()) throw KvError(eInvalidInput);
+  if (id.isErased()) throw KvError(eInvalidInput, name);
   KvDbObjectId_to_resbuf(id, value);
 }
 
@@ -107,7 +107,7 @@ void map_type_KVTARROWID(KvDbDatabase* database, KvResBuf* value, int direction)
   const KvDbDerivedWrite derived(
       table->mayBeRestoredByUndo(name) || table->mayBeRestoredByUndo(L"_" + name) ? nullptr : database);
   const KvDbObjectId block = KvDmUtil::getArrowId(name, database);
-  if (block.isErased() && !name.isEmpty() && name != L".") throw KvError(eInvalidInput);
+  if (block.isErased() && !name.isEmpty() && name != L".") throw KvError(eInvalidInput, name);
   KvDbObjectId_to_resbuf(block, value);
 }
 
@@ -134,7 +134,7 @@ void map_type_DICT_ITEM_ID(const KvDbObjectId& dictionary, KvResBuf* value, int 
   }
   const KvString name = hookedAs<KvString>(value);
   const KvDbObjectId id = name.isEmpty() ? KvDbObjectId() : entries->getAt(name);
-  if (id.isNull() && !name.isEmpty() && name != none) throw KvError(eInvalidInput);
+  if (id.isNull() && !name.isEmpty() && name != none) throw KvError(eInvalidInput, name);
   KvDbObjectId_to_resbuf(id, value);
 }
 

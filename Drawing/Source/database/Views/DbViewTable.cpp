@@ -2,6 +2,7 @@
 
 #include "Module/ClassTable.h"
 #include "DbCameraModule.h"
+#include "DbDictionary.h"
 #include "Database/DbDatabaseState.h"
 #include "DbLayout.h"
 #include "DbScale.h"
@@ -164,8 +165,9 @@ void View::subClose() {
     return;
   if (isErased() && !isUndoing()) {
     if (kvdbRefersTo(camera(), kClassOfOtherModule))
-      if (const KvDbObjectPtr own = camera().openObject(KvDb::kForWrite); !own.isNull())
-        (void)own->erase(); // closing cannot be refused
+      if (const KvDbObjectPtr own = camera().openObject(KvDb::kForWrite);
+          !own.isNull() && KvDbDictionary::cast(own->ownerId().openObject()).isNull()) // not a plot style
+        (void)own->erase();                                                            // closing cannot be refused
     return;
   }
   if (!isNewObject() && camera().isErased()) return;
