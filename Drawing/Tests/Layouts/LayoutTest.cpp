@@ -298,12 +298,10 @@ TEST_F(Layouts, aSwitchThatFailsLeavesTheOldLayoutCurrent) {
     database->startUndoRecord();
     EXPECT_EQ(errorCodeOf([&] { database->setCurrentLayout(second); }), eVetoed);
     tabs.onNotice = [](const std::string&) {};
-    for (const bool isUndone : {false, true}) {
-      if (isUndone) database->undo();
-      EXPECT_EQ(database->currentLayoutId(), model) << notice;
-      EXPECT_EQ(database->findActiveLayout(false), L"Layout1");
-      EXPECT_EQ(database->getPLIMMAX(), limits);
-    }
+    EXPECT_FALSE(database->hasUndo()) << notice;
+    EXPECT_EQ(database->currentLayoutId(), model) << notice;
+    EXPECT_EQ(database->findActiveLayout(false), L"Layout1");
+    EXPECT_EQ(database->getPLIMMAX(), limits);
   }
 }
 

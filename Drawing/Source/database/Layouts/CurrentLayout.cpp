@@ -180,6 +180,7 @@ void switchLayout(KvDbDatabase* database, const KvDbLayout* layout, KvDbLayout* 
   const KvDbLayoutPtr formerSheet = openLayoutOfBlock(database->getPaperSpaceId());
   reconcileWithVariables(database, formerSheet);
   kvdbAllOrNothing(database, [&] {
+    writeSwitchMark(database, kUndoSwitchBegins, database->currentLayoutId(), layout->objectId());
     enterLayout(database, layout, activated->modelType() ? formerSheet.get() : activated);
     KvDbLayoutImpl::activated(activated);
   });
@@ -188,7 +189,6 @@ void switchLayout(KvDbDatabase* database, const KvDbLayout* layout, KvDbLayout* 
 void switchBetweenMarks(KvDbDatabase* database, const KvDbObjectId& id, const KvDbObjectId& activatedId) {
   openLayoutToEnter(database, activatedId); // throws before any reactor is notified
   const KvDbObjectId from = database->currentLayoutId();
-  writeSwitchMark(database, kUndoSwitchBegins, from, id);
   if (id != from) notifyLayoutToBeDeactivated(database);
   switchLayout(database, openLayoutToEnter(database, id), openLayoutToEnter(database, activatedId));
   writeSwitchMark(database, kUndoSwitchEnds, from, id);
