@@ -488,7 +488,7 @@ void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvD
 // The unused bytes in the file of the drawing, which saving has left there. They are used for the next changes.
 KvUInt32 getGapsAmount(const KvDbDatabase* database);
 // If the DWG file from which the drawing was read was written by this library, returns the name of the library and its
-// version at that time; otherwise empty. AC1015 files do not tell.
+// version at that time; otherwise empty, and always for AC1015 files, which do not contain it.
 KvString kvFileWasSavedByKVGSoftware(const KvDbDatabase* database);
 // Returns the first of three texts that a previous program has stored in the drawing to identify itself; empty if there
 // are none.

@@ -320,10 +320,10 @@ std::vector<KvDbObjectId> KvDrawingSaver::unlistedObjects() {
       unlisted.push_back(id);
 
   KvOwnedIds owned(database());
-  std::set<KvDbObjectId> asked;
+  std::set<KvDbObjectId> visited;
   for (const KvDbObjectId& id : unlisted) {
     const KvDbObjectId owner = id->ownerId();
-    if (!asked.insert(owner).second) continue;
+    if (!visited.insert(owner).second) continue;
     if (owner.isNull())
       owned.addFrom(database());
     else if (!owner.isErased() && isListed(owner))

@@ -264,7 +264,7 @@ private:
     attempt([&] { m_drawing->cannoscale(); });
   }
 
-  // What editors and property windows ask for.
+  // What editors and property windows read.
   void lookCloser() {
     struct Groups : KvStaticRxObject<KvDbRbDxfFiler> {
       using KvStaticRxObject::KvStaticRxObject;

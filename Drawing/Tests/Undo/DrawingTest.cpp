@@ -206,7 +206,7 @@ protected:
     EXPECT_TRUE(isAnswered || seen() == before) << "aborted: " << changedSince(before);
   }
 
-  // A save leaves nothing behind, and an application that counts changes hears of none.
+  // A save changes neither the drawing nor its history, and notifies reactors only while isDatabaseConverting().
   void save() {
     database->flushAllTransactedChanges(); // the user's own
     const State before = seen();

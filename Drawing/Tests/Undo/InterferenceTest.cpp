@@ -25,6 +25,10 @@ namespace {
 
 struct Refusal {};
 
+bool isOfTheSave(const DrawingImage::Difference& each) {
+  return each.name == "$TDUUPDATE" || each.name == "$VERSIONGUID" || each.name == "$HANDSEED";
+}
+
 #pragma GCC diagnostic ignored "-Wunused-parameter"
 struct Listener : KvDbDatabaseReactor { // to everything
   std::function<void()> onNotice = [] {};
@@ -198,7 +202,7 @@ std::vector<Interference::Operation> Interference::operationsOnAll() {
   };
 }
 
-// What a reactor refuses leaves nothing behind.
+// If a reactor refuses an operation, the drawing does not change.
 TEST_F(Interference, refusedMeansRefused) {
   KvStaticRxObject<Refuser> reactor;
   database->addReactor(&reactor);
@@ -235,9 +239,6 @@ TEST_F(Interference, doesNoHarm) {
     std::erase_if(operations, [](const Operation& each) { return each.isLikeOthers; });
     for (Operation& each : operationsOnAll()) operations.push_back(std::move(each));
     return operations;
-  };
-  const auto isOfTheSave = [](const DrawingImage::Difference& each) {
-    return each.name == "$TDUUPDATE" || each.name == "$VERSIONGUID" || each.name == "$HANDSEED";
   };
   for (const Deed& deed : deeds)
     for (size_t i = 0; i < all().size(); ++i) {
@@ -303,9 +304,7 @@ TEST_F(Interference, savingIsNoChangeOfTheUsers) {
       EXPECT_EQ(numInMemory(), inMemory) << "after saving version " << version;
       EXPECT_EQ(std::exchange(heard, 0), 0) << "notices of saving version " << version;
       EXPECT_GT(asserted("Invalid Execution."), 0);
-      EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), [](const DrawingImage::Difference& each) {
-        return each.name == "$TDUUPDATE" || each.name == "$VERSIONGUID" || each.name == "$HANDSEED";
-      }));
+      EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), isOfTheSave));
     }
   drawing->removeReactor(&listener);
   drawing->removeTransactionReactor(&transactions);

@@ -24,6 +24,11 @@ struct Undo : UndoHost {
   KvDbObjectId id;
 };
 
+struct BusyReactor : KvStaticRxObject<KvDbDatabaseReactor> {
+  std::function<void()> work;
+  void undoStarted(const KvDbDatabase*, bool) override { work(); }
+};
+
 struct UndoDiary : KvStaticRxObject<KvDbDatabaseReactor> {
   std::string text;
   void write(const char* event, bool redo) { text += std::string(redo ? "redo " : "undo ") + event + ". "; }
@@ -142,10 +147,7 @@ TEST_F(Undo, ofABlockTakesTheLastStepIfNoOthersAreKept) {
 }
 
 TEST_F(Undo, cannotBeRedoneIfAReactorChangesTheDrawingFirst) {
-  struct Busy : KvStaticRxObject<KvDbDatabaseReactor> {
-    std::function<void()> work;
-    void undoStarted(const KvDbDatabase*, bool) override { work(); }
-  } busy;
+  BusyReactor busy;
   busy.work = [&] { add(); };
   for (const KvInt32 value : {2, 3}) {
     database->startUndoRecord();
@@ -169,10 +171,7 @@ TEST_F(Undo, cannotBeRedoneIfAReactorChangesTheDrawingFirst) {
 }
 
 TEST_F(Undo, takesBackTheStepOfTheUserWhateverAReactorChangesFirst) {
-  struct Busy : KvStaticRxObject<KvDbDatabaseReactor> {
-    std::function<void()> work;
-    void undoStarted(const KvDbDatabase*, bool) override { work(); }
-  } busy;
+  BusyReactor busy;
   for (const size_t stepsKept : {0, 100})
     for (const bool hasSteps : {false, true}) {
       createDrawing(stepsKept);

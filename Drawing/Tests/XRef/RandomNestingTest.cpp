@@ -4,7 +4,6 @@
 // KV_NESTING_FIRST the first seed.
 #include "DbDimStyleTable.h"
 #include "DbIdMapping.h"
-#include "DbRoot/KvAuditInfo.h"
 #include "DbText.h"
 #include "DbUndoFiler.h"
 #include "FromEnvironment.h"
@@ -156,14 +155,6 @@ protected:
                                                   : isNumbered || present == own;
       EXPECT_TRUE(isRight || (hasLoadedAll && isStandIn(present))) << place << ": " << name << " > " << present;
     }
-  }
-
-  void expectSound(KvDbDatabase* drawing) const {
-    KvDbAuditInfo audit;
-    drawing->auditDatabase(&audit);
-    for (const KvAuditInfo::Report& each : audit.reports())
-      if (each.isError)
-        ADD_FAILURE() << each.name.toUtf8() << " | " << each.value.toUtf8() << " | " << each.validation.toUtf8();
   }
 
   // --- what happens

@@ -182,7 +182,8 @@ protected:
     KvDbAuditInfo audit;
     drawing->auditDatabase(&audit);
     for (const KvAuditInfo::Report& each : audit.reports())
-      if (each.isError) ADD_FAILURE() << each.name.toUtf8() << " | " << each.value.toUtf8();
+      if (each.isError)
+        ADD_FAILURE() << each.name.toUtf8() << " | " << each.value.toUtf8() << " | " << each.validation.toUtf8();
   }
 
   // Checks that objects of the plan that are not erased only refer to objects of the plan or of a loaded drawing.

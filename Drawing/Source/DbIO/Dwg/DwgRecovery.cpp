@@ -5,7 +5,7 @@
 #include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbDrawingSpaces.h"
 #include "DbSymUtl.h"
-#include "Objects/ObjectAudit.h"
+#include "Objects/ReferenceCheck.h"
 #include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbObjectName.h"

@@ -45,11 +45,10 @@ private:
   int findContextData(std::intptr_t contextId) const; // -1 if there are none
   bool isFiledIn(const KvDbObjectId& dictionary) const;
   void fileIn(KvDbDictionary* dictionary, const KvDbObject* owner);
+  void eraseCopy(const KvDbObjectId& id) const;
 
   std::vector<Entry> m_entries;
   KvString m_name;
-  void eraseCopy(const KvDbObjectId& id) const;
-
   KvDbObjectId m_dictionaryId;
 
   friend class KvDbObjectContextDataManager;

@@ -22,7 +22,7 @@ KvUInt32 sortedPlace(const KvDbObjectIdArray& ids, const KvDbObjectId& id) {
 
 long KvDbBlockTableRecordImpl::findReference(const KvDbObjectId& reference) {
   constexpr KvUInt32 kFew = 100;
-  const KvDbMTMutexAutoLock lock(&m_references, database()); // of what remembers places
+  const KvDbMTMutexAutoLock lock(&m_references, database()); // for m_lastReference and m_pReferencePlaces
   const KvDbObjectIdArray& ids = m_references;
   const auto isAt = [&](KvUInt32 index) { return index < ids.size() && ids[index] == reference; };
   for (const KvUInt32 near : {m_lastReference, m_lastReference + 1, m_lastReference - 1})

@@ -26,12 +26,12 @@ KvDbObjectId KvClonedSheets::counterpartOf(const KvDbObjectId& layer) const {
 }
 
 void KvClonedSheets::pairFrozenLayers() {
+  if (m_idMap.origDb() == m_idMap.destDb()) return;
   for (const KvDbIdPair& pair : m_viewports) {
     KvDbObjectIdArray frozen;
     KvDbViewportPtr(pair.key().safeOpenObject())->getFrozenLayerList(frozen);
     for (const KvDbObjectId& layer : frozen)
-      if (m_idMap.origDb() != m_idMap.destDb() && kvdbPairOf(m_idMap, layer).value().isNull())
-        kvdbAssignCounterpart(m_idMap, layer, counterpartOf(layer));
+      if (kvdbPairOf(m_idMap, layer).value().isNull()) kvdbAssignCounterpart(m_idMap, layer, counterpartOf(layer));
   }
 }
 

@@ -94,7 +94,15 @@ KvDbObjectPtr KvDbSymbolTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbOb
   return copy;
 }
 
-static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbBlockTableRecord* block);
+// Searching for the files takes long, so the mapping of the library keeps the result for the other records.
+static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbBlockTableRecord* block) {
+  const KvDbIdMappingImplPtr known = KvDbIdMappingImpl::cast(&idMap);
+  if (!known.isNull() && known->m_isSameXref.contains(original)) return known->m_isSameXref[original];
+  const KvDbBlockTableRecordPtr theirs = KvDbBlockTableRecord::cast(original.openObject());
+  const bool isSame = !theirs.isNull() && kvdbIsSameXref(theirs, block);
+  if (!known.isNull()) known->m_isSameXref[original] = isSame;
+  return isSame;
+}
 
 // Whether the block belongs to an xref, and the one of that name in the destination to an xref with another file.
 static bool isOfOtherFile(KvDbIdMapping& idMap, const KvDbBlockTableRecord* record, const KvDbObjectId& existing) {
@@ -201,16 +209,6 @@ static void mergeXrefTable(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMappi
   for (unsigned index = 0; isRenamed && kvdbIsOfOtherXref(table->getAt(copy->getName()), block); ++index)
     impl->setKeyName(blockName + KvString().format(L"|$%u$", index) + ownName);
   kvdbAddClonedRecord(pair, table, idMap, copy, impl->mergeRule(idMap));
-}
-
-// Searching for the files takes long, so the mapping of the library keeps the result for the other records.
-static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbBlockTableRecord* block) {
-  const KvDbIdMappingImplPtr known = KvDbIdMappingImpl::cast(&idMap);
-  if (!known.isNull() && known->m_isSameXref.contains(original)) return known->m_isSameXref[original];
-  const KvDbBlockTableRecordPtr theirs = KvDbBlockTableRecord::cast(original.openObject());
-  const bool isSame = !theirs.isNull() && kvdbIsSameXref(theirs, block);
-  if (!known.isNull()) known->m_isSameXref[original] = isSame;
-  return isSame;
 }
 
 static void makeOrdinary(KvDbSymbolTableRecordImpl* impl) {

@@ -7,7 +7,7 @@
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "KvMessages.h"
-#include "Objects/ObjectAudit.h"
+#include "Objects/ReferenceCheck.h"
 #include "Tables/OwnerListing.h"
 
 void KvDbObject::createExtensionDictionary() {

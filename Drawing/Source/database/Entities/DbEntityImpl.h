@@ -246,8 +246,8 @@ private:
   friend class KvEntityDwgFields;
 };
 
-// For a change of an entity and its parts: notifies reactors of all of them before anything is changed, so that one who
-// refuses leaves nothing half done. The parts stay open until the end.
+// For a change of an entity and its parts: notifies reactors of all of them before anything is changed, so that
+// nothing has changed if one of them throws. The parts stay open until the end.
 class KvDbAnnouncedParts {
 public:
   KvDbAnnouncedParts() = default;

@@ -4,7 +4,7 @@
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
-#include "Objects/ObjectAudit.h"
+#include "Objects/ReferenceCheck.h"
 #include "Paging/DbPager.h"
 #include "Tables/DbDrawingTables.h"
 #include <optional>

@@ -90,9 +90,9 @@ private:
   bool isOfSpace(KvDbObjectId (KvDbDatabase::*space)() const) const;
 };
 
-// Adds the layout as the last tab. An empty name or one in use is replaced by a numbered one.
 // "Layout1", or as the application translates it. Its text may lack the number.
 KvString kvdbNumberedLayoutName(const KvDbDatabase* database, int number);
+// Adds the layout as the last tab. An empty name or one in use is replaced by a numbered one.
 void kvdbAddLayoutToDictionary(KvDbLayout* layout, KvDbDictionary* dictionary);
 KvDbLayoutPtr kvdbCreateModelLayout(KvDbDatabase* database, KvDbObjectId modelSpace);
 KvDbLayoutPtr kvdbCreatePaperLayout(KvDbDatabase* database, KvDbObjectId block, int tabOrder);

@@ -5,7 +5,6 @@
 #include "DbDictionary.h"
 #include "DbLayoutImpl.h"
 #include "DbLayoutManagerImpl.h"
-#include "DbSymbolTable.h"
 
 void KvDbLayout::appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap) {
   const KvDbDictionaryPtr layouts = KvDbDictionary::cast(owner);

@@ -165,6 +165,7 @@ public:
     setFlags(~KvUInt32(0), flags & ~(3u << 30));
   }
   KvGsCache* exchangeGsNode(KvGsCache* node) { return std::exchange(m_pGsNode, node); }
+  bool hasGsNode() const { return m_pGsNode != nullptr; }
   bool hasTransientReactors() const { return !extras().transientReactors.isEmpty(); }
   KvArray<KvSmartPtr<KvDbObjectReactor>> takeTransientReactors() { return takeExtra(&Extras::transientReactors); }
   void setTransientReactors(const KvArray<KvSmartPtr<KvDbObjectReactor>>& reactors) {

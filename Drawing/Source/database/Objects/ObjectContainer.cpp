@@ -142,7 +142,7 @@ void KvObjectContainer::checkObject(const KvDbObject* object) const {
   if (isListed && !(m_pFree && m_pFree->known.contains(object))) throw KvError(eWrongOwner);
   if (owner->isDBRO()) return checkOwnable(object, owner->database(), owner->objectId());
   if (!m_entries.empty()) throw KvError(eNotInDatabase);
-  if (KvDbSystemInternals::getImpl(object)->isDBRO()) throw KvError(eAlreadyInDb);
+  if (impl->isDBRO()) throw KvError(eAlreadyInDb);
 }
 
 void KvObjectContainer::checkJoining(const KvDbDatabase* database) const {

@@ -102,11 +102,9 @@ KvDbObjectPtr KvObjUnloadResolverEx::load(KvDbFilerController& controller) const
 
 KvRxObjectPtr KvObjPageResolver::createObject(KvDbObject* object, KvInt64 key) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  KvGsCache* const node = impl->exchangeGsNode(nullptr);
-  impl->exchangeGsNode(node); // memory may run out, so the object keeps all until the resolver exists
   KvObjPageResolver* made;
-  if (node || impl->hasTransientReactors()) {
-    auto* withMore = new Pooled<KvObjPageResolver2>;
+  if (impl->hasGsNode() || impl->hasTransientReactors()) {
+    auto* withMore = new Pooled<KvObjPageResolver2>; // memory may run out, so the object keeps all until this exists
     withMore->m_reactors = impl->takeTransientReactors();
     withMore->m_pGsNode = impl->exchangeGsNode(nullptr);
     made = withMore;

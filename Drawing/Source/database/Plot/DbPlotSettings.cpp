@@ -209,7 +209,7 @@ void Setup::setPlotTransparency(bool on) {
 
 // --- shading
 
-static bool isShadedByObject(Setup::ShadePlotType type) {
+bool kvdbIsShadedByObject(Setup::ShadePlotType type) {
   return type == Setup::kVisualStyle || type == Setup::kRenderPreset;
 }
 
@@ -217,7 +217,7 @@ Setup::ShadePlotType Setup::shadePlot() const { return reading<Impl>(this)->m_sh
 KvDbObjectId Setup::shadePlotId() const { return reading<Impl>(this)->m_shadePlotId; }
 
 KvResult Setup::setShadePlot(ShadePlotType type) {
-  return isShadedByObject(type) ? eInvalidInput : setShadePlot(type, KvDbObjectId());
+  return kvdbIsShadedByObject(type) ? eInvalidInput : setShadePlot(type, KvDbObjectId());
 }
 
 KvResult kvdbCheckShading(KvDbObject* user, KvDbObjectId& id) {
@@ -226,7 +226,7 @@ KvResult kvdbCheckShading(KvDbObject* user, KvDbObjectId& id) {
 }
 
 KvResult Setup::setShadePlot(ShadePlotType type, KvDbObjectId id) {
-  if (!isShadedByObject(type)) id.setNull();
+  if (!kvdbIsShadedByObject(type)) id.setNull();
   if (const KvResult refused = kvdbCheckShading(this, id); refused != eOk) return refused;
   Impl* impl = writing<Impl>(this);
   impl->m_shadePlot = type;

@@ -97,6 +97,7 @@ int findStdScaleType(double factor);                // the highest type within 1
 
 // Returns whether this visual style or render preset can be plotted as lines, or nothing if the id refers to neither.
 std::optional<bool> kvdbPlotsAsWireframe(const KvDbObjectId& shadePlotId);
+bool kvdbIsShadedByObject(KvDbPlotSettings::ShadePlotType type); // by a visual style or a render preset
 // kvdbCheckReference for the id of a visual style or render preset.
 KvResult kvdbCheckShading(KvDbObject* user, KvDbObjectId& id);
 bool kvdbIsXDataSwitchOn(const KvDbObject* object, const KvChar* app); // whether its first value is the integer 1

@@ -11,8 +11,7 @@ void KvDbAbstractPlotData::setProps(KvRxObject* object, const KvRxObject* source
   const KvDbAbstractPlotDataPtr from = kvdbAs<KvDbAbstractPlotData>(source);
   const KvDbObjectId shading = kvdbShadingFor(kvdbAs<KvDbObject>(object)->database(), from->shadePlotId(source));
   ShadePlotType type = from->shadePlot(source);
-  if (shading.isNull() && (type == KvDbPlotSettings::kVisualStyle || type == KvDbPlotSettings::kRenderPreset))
-    type = KvDbPlotSettings::kAsDisplayed;
+  if (shading.isNull() && kvdbIsShadedByObject(type)) type = KvDbPlotSettings::kAsDisplayed;
   if (from->useStandardScale(source))
     setStandardScale(object, from->standardScale(source));
   else

@@ -110,15 +110,20 @@ void kvdbCheckHandOver(const KvDbObject* object, const KvDbObject* successor) {
     throw KvError(eInvalidInput);
 }
 
-void kvdbCheckSwap(const KvDbObject* object, const KvDbObject* successor) {
-  kvdbCheckHandOver(object, successor);
+// Returns the other record of the table that already has the name of the successor, or null.
+static KvDbObjectId rivalOfSuccessor(const KvDbObject* object, const KvDbObject* successor) {
   const KvDbSymbolTableRecordPtr former = KvDbSymbolTableRecord::cast(object),
                                  next = KvDbSymbolTableRecord::cast(successor);
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(object->ownerId().openObject());
-  if (former.isNull() || next.isNull() || table.isNull()) return;
+  if (former.isNull() || next.isNull() || table.isNull()) return KvDbObjectId();
   const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
-  if (!impl->needNameUnicity(next)) return;
-  const KvDbObjectId rival = impl->rivalOf(object->objectId(), former->getName(), next->getName());
+  return impl->needNameUnicity(next) ? impl->rivalOf(object->objectId(), former->getName(), next->getName())
+                                     : KvDbObjectId();
+}
+
+void kvdbCheckSwap(const KvDbObject* object, const KvDbObject* successor) {
+  kvdbCheckHandOver(object, successor);
+  const KvDbObjectId rival = rivalOfSuccessor(object, successor);
   if (!rival.isNull() && rival != successor->objectId()) throw KvError_DuplicateRecordName(rival);
 }
 
@@ -140,12 +145,8 @@ KvResult KvDbSymbolTableRecord::subErase(bool erasing) {
 }
 
 void KvDbSymbolTableRecordImpl::beforeHandOver(KvDbObject* successor) {
-  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(successor);
-  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(ownerId().openObject());
-  if (record.isNull() || table.isNull() || isRestoredByUndo()) return;
-  const KvDbSymbolTableImpl* tableImpl = implOf<KvDbSymbolTableImpl>(table);
-  if (!tableImpl->needNameUnicity(record)) return;
-  const KvDbObjectId rival = tableImpl->rivalOf(objectId(), getName(), record->getName());
+  if (isRestoredByUndo()) return;
+  const KvDbObjectId rival = rivalOfSuccessor(getObject(), successor);
   if (!rival.isNull()) throw KvError_DuplicateRecordName(rival);
 }
 

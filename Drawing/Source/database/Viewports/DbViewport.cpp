@@ -7,8 +7,7 @@
 #include "DbViewportImpl.h"
 #include "Objects/ReferenceCheck.h"
 #include "Views/ToneOperator.h"
-#include <algorithm>
-#include <set>
+#include <cmath>
 
 KV_DB_DEFINE_OBJECT(KvDbViewport, KvDbEntity);
 

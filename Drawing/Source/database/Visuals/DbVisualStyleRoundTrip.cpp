@@ -5,7 +5,6 @@
 //   "RTVSPost2010Prop37"          up to AC1024, the values of the later traits; a colour has two, whose keys end in
 //                                 "ColorIndex" and "ColorRGB"
 //   "RTVSPost2010PropOp37"   70   after each of these, its operation
-#include "Database/DbDatabaseState.h"
 #include "DbDxfFiler.h"
 #include "Dictionaries/ObjectXrecords.h"
 #include "DbUtils.h"

@@ -153,13 +153,19 @@ bool KvDbObjectImpl::refersToApp(const KvDbObjectId& app) const {
   return false;
 }
 
+static bool namesLayers(KvXDataIteratorImpl it) {
+  for (KvXDataIteratorImpl::Entry entry; it.look(entry); it.next(entry))
+    if (it.isNamedLayer()) return true;
+  return false;
+}
+
 // Until the object joins the drawing, its data name the layers.
 static void findNamedLayers(KvDbXData& data, KvDbDatabase* database) {
   KvDbXData::Item item;
   for (KvUInt32 pos = data.firstItemPos(), next = pos; data.nextItem(next, item); pos = next) {
+    if (!namesLayers(data.rawEntries(item))) continue;
     KvBinaryData bytes;
     const KvXDataIteratorPtr writer = kvdbNewXDataScratchIterator(&bytes, data.isInR15Format());
-    bool hasNames = false;
     KvXDataIteratorImpl it = data.rawEntries(item);
     for (KvXDataIteratorImpl::Entry entry; it.look(entry); it.next(entry)) {
       const KvUInt8* value = it.data(entry.size);
@@ -168,9 +174,7 @@ static void findNamedLayers(KvDbXData& data, KvDbDatabase* database) {
       else
         bytes.insert(std::as_const(bytes).end(), value - it.restypeSize(), value + entry.size);
       writer->setPosition(bytes.size());
-      hasNames |= it.isNamedLayer();
     }
-    if (!hasNames) continue;
     item.size = bytes.size();
     item.data = bytes.getPtr();
     data.setNextItem(pos, item, nullptr);

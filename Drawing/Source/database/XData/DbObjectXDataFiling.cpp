@@ -362,12 +362,12 @@ bool readEntry(KvXDataIterator& writer, KvDbDxfFiler* filer) {
   }
 }
 
-void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
+void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps, bool precedesApps) {
   filer->nextItem();
   const KvString app = filer->rdString();
   const KvDbFiler::FilerType type = filer->filerType();
   const bool isFile = type == KvDbFiler::kFileFiler, isNameless = isFile && app.isEmpty();
-  KvDbDatabase* database = isFile && !mayPrecedeApps(impl, filer) ? impl.appDatabase(filer) : nullptr;
+  KvDbDatabase* database = isFile && !precedesApps ? impl.appDatabase(filer) : nullptr;
   if (isNameless || (database && KvDbDrawingTables::of(database).addRegApp(app))) reportApp(impl, filer, app);
 
   KvBinaryData entries;
@@ -417,7 +417,7 @@ void KvDbObjectImpl::dxfInXData(KvDbDxfFiler* filer, bool clearFirst) {
     const bool isBag = filer->filerType() == KvDbFiler::kBagFiler;
     KV_ASSERT(isBag || filer->atExtendedData());
     while (!isBag && !filer->atExtendedData() && !filer->atEndOfObject()) filer->nextItem();
-    while (filer->atExtendedData()) readApp(*this, filer, apps);
+    while (filer->atExtendedData()) readApp(*this, filer, apps, precedesApps);
   }
   KvDbXData read = apps.data(precedesApps ? nullptr : appDatabase());
   if (!m_pXData && read.isEmpty()) return;
