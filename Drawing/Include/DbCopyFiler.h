@@ -121,6 +121,7 @@ private:
 
 template<class TBase> class KvDbDwgCopyFiler : public KvCopyFilerImpl<TBase> {
 public:
+  KvDbDwgCopyFiler() {} // = default would clear the stream's memory for each object that is copied
   void setDatabase(KvDbDatabase* database) { m_pDatabase = database; }
   KvDbDatabase* database() const override { return m_pDatabase; }
   KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const override {
@@ -142,6 +143,9 @@ using KvDbMemoryCopyFiler = KvDbDwgCopyFiler<KvCopyFilerBase<KvDbDwgFiler, KvScr
 // For copying one object into another. Ownership references are read as null, so that the objects owned by the source
 // are not shared.
 class KvDbDwgCopyFilerForClone : public KvDbMemoryCopyFiler {
+public:
+  KvDbDwgCopyFilerForClone() {} // see KvDbDwgCopyFiler
+
 protected:
   KvDbObjectId rdId(KvDb::ReferenceType kind) override {
     const KvDbObjectId id = KvDbMemoryCopyFiler::rdId(kind);

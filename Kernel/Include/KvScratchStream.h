@@ -29,6 +29,8 @@ public:
   }
   void truncate() { m_length = m_position; }
 
+  const KvUInt8* bytes() const { return m_pBytes; } // length() bytes; valid until more are written
+
   // --- data; inlined, so that copying a value of known size needs no function call
   [[gnu::always_inline]] KvUInt8 getByte() { return *toRead(1); }
   [[gnu::always_inline]] void putByte(KvUInt8 value) { *toWrite(1) = value; }

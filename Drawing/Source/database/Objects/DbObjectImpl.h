@@ -42,6 +42,7 @@ public:
   enum Flags : KvUInt32 {
     kIdsInFlux = 0x00002,
     kReadExclusive = 0x00004,
+    kBeingRecorded = 0x00008, // it is being written for undo; what it changes in itself meanwhile is not recorded
     kDiffUndoSaved = 0x00010,
     kHasDsData = 0x00020,
     kModifiedGraphics = 0x00080,
@@ -70,6 +71,7 @@ public:
   void setter(bool on) { setFlags(bit, on ? KvUInt32(bit) : 0u); }
   KV_OBJECT_FLAG(isKvDbObjectIdsInFlux, setKvDbObjectIdsInFlux, kIdsInFlux)
   KV_OBJECT_FLAG(isReadExclusive, setReadExclusive, kReadExclusive)
+  KV_OBJECT_FLAG(isBeingRecorded, setBeingRecorded, kBeingRecorded)
   KV_OBJECT_FLAG(isHasDsData, setHasDsData, kHasDsData)
   KV_OBJECT_FLAG(isModifiedGraphics, setModifiedGraphics, kModifiedGraphics)
   KV_OBJECT_FLAG(isModifiedXData, setModifiedXData, kModifiedXData)
@@ -142,7 +144,9 @@ public:
     noteUndoState();
     m_transModifiedIn = level;
   }
-  bool isUndoRecordingDisabled() const { return isKvDbObjectIdsInFlux() || m_undoRecordingDisabled != 0; }
+  bool isUndoRecordingDisabled() const {
+    return getFlags(kIdsInFlux | kBeingRecorded) != 0 || m_undoRecordingDisabled != 0;
+  }
   void disableUndoRecording(bool disable); // calls nest; an `enable` without a `disable` is ignored
   // Whether the newest record of the object in the undo or redo history is a difference from the present state.
   bool isDiffSaved() const { return getFlags(kDiffUndoSaved | kDiffRedoSaved) != 0; }

@@ -93,6 +93,7 @@ void KvDbTransactImpl::noteTakenBack(const KvDbObject* object) {
 // Erases them permanently if nobody has them open. No undo step refers to them, since they were created after it; the
 // redo steps refer to those whose creation was undone.
 void KvDbTransactImpl::eraseTakenBack() {
+  if (m_aborted.empty() && m_undone.empty()) return;
   const bool isConverting = m_pDisplaced != nullptr; // and redo will be possible again
   if (!m_levels.empty() || isPerformingDbUndo() || isConverting || multiThreadedMode() != KvDb::kSTMode) return;
   const bool hasRedo = !m_pUndoFiler.isNull() && !m_pUndoFiler->redoFiler.isNull();

@@ -306,7 +306,7 @@ std::exception_ptr KvDbUndoFilerImpl::rollBack(KvInt64 from) {
   thrown.attempt([&] { kvdbTryTwice([&] { seekTo(from); }); });
   if (m_lastRecord < 0) {
     m_option = KvDbUndoController::kDefault;
-    m_pending = States();
+    if (!m_pending.empty()) m_pending = States();
   }
   return thrown.get();
 }

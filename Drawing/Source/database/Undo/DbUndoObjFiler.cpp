@@ -8,15 +8,13 @@ namespace {
 
 // What the object changes in itself meanwhile is not recorded: that would write it again, without end.
 void write(const KvDbObject* object, KvDbDwgFiler* filer) {
-  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  const bool isDrawing = object == object->database(); // whose settings are recorded one by one
-  const struct Unrecorded {
+  if (object == object->database()) return object->dwgOut(filer); // its settings are recorded one by one
+  const struct Recorded {
     KvDbObjectImpl* impl;
-    ~Unrecorded() {
-      if (impl) impl->disableUndoRecording(false);
-    }
-  } unrecorded{isDrawing ? nullptr : impl};
-  if (!isDrawing) impl->disableUndoRecording(true);
+    bool wasRecorded = impl->isBeingRecorded();
+    ~Recorded() { impl->setBeingRecorded(wasRecorded); }
+  } recorded{KvDbSystemInternals::getImpl(object)};
+  recorded.impl->setBeingRecorded(true);
   object->dwgOut(filer);
 }
 
@@ -27,14 +25,11 @@ KvDbUndoImage::KvDbUndoImage(const KvDbObject* object) {
   write(object, this);
 }
 
-void KvDbUndoImage::copyTo(KvDbDwgFiler* filer) {
-  KvUInt8 bytes[1024];
-  rewind();
-  for (KvUInt64 left = stream().length(); left > 0;) {
-    const auto n = static_cast<KvUInt32>(std::min<KvUInt64>(left, sizeof bytes));
-    rdBytes(bytes, n);
-    filer->wrBytes(bytes, n);
-    left -= n;
+void KvDbUndoImage::copyTo(KvDbDwgFiler* filer) const {
+  constexpr KvUInt64 kMost = 1 << 30;
+  for (KvUInt64 done = 0, n; done < stream().length(); done += n) {
+    n = std::min(stream().length() - done, kMost);
+    filer->wrBytes(stream().bytes() + done, static_cast<KvUInt32>(n));
   }
 }
 

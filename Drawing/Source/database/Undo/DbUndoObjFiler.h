@@ -15,7 +15,7 @@ class KvDbUndoImage : public KvStaticRxObject<KvDbDwgCopyFiler<KvCopyFilerBase<K
 public:
   explicit KvDbUndoImage(const KvDbObject* object);
   KvDbFiler::FilerType filerType() const override { return KvDbFiler::kUndoFiler; }
-  void copyTo(KvDbDwgFiler* filer);
+  void copyTo(KvDbDwgFiler* filer) const;
 };
 
 class KvDbObjectState { // the bytes of the state, and the position of each value
