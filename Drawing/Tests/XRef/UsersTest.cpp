@@ -1,5 +1,6 @@
 // Objects of the host drawing that refer to a removed xref, and blocks that are removed while their xref is loaded.
 #include "DbDictionary.h"
+#include "DbDimStyleTable.h"
 #include "DbErrorInvalidSysvar.h"
 #include "DbIdMapping.h"
 #include "DbText.h"
@@ -80,6 +81,21 @@ TEST_F(XrefUsers, getWhatStays) {
     change();
     EXPECT_EQ(used(), after);
     expectUndoneAndRedone(std::vector<std::string>{before, after}, [&] { return used(); });
+    database->undo();
+  }
+}
+
+TEST_F(XrefUsers, getAnOwnDimensionStyleEvenIfTheXrefHasAllOthers) {
+  const KvDbObjectId standard = database->getDimStyleStandardId();
+  database->setDIMSTYLE(KvDbSymUtil::getDimStyleId(L"Site|Standard", database));
+  EXPECT_EQ(openAs(standard)->erase(), eOk);
+  for (const KvChar* name : {L"Standard", L"Own"}) {
+    database->startUndoRecord();
+    if (name == KvString(L"Own")) addRecord<KvDbDimStyleTableRecord>(database->getDimStyleTableId(), name);
+    EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk);
+    EXPECT_EQ(database->getDIMSTYLE(), KvDbSymUtil::getDimStyleId(name, database));
+    EXPECT_FALSE(database->getDIMSTYLE().isErased());
+    expectSound(database);
     database->undo();
   }
 }

@@ -18,6 +18,14 @@ constexpr struct {
                  {&KvDbDatabase::getViewTableId, nullptr},
                  {&KvDbDatabase::getUCSTableId, nullptr}};
 
+// Any record that does not depend on an xref. The first style of a table, which is the standard one, may be gone.
+KvDbObjectId firstOwnRecord(const KvDbSymbolTable* table, const std::function<bool(const KvDbObjectId&)>& isGone) {
+  for (const KvDbSymbolTableRecordPtr record : table->records())
+    if (!record.isNull() && !record->isDependent() && !kvdbIsShapeFileStyle(record) && !isGone(record->objectId()))
+      return record->objectId();
+  return KvDbObjectId();
+}
+
 } // namespace
 
 KvDbObjectId kvdbStandInFor(const KvDbObjectId& id, const KvDbDatabase* drawing,
@@ -33,7 +41,9 @@ KvDbObjectId kvdbStandInFor(const KvDbObjectId& id, const KvDbDatabase* drawing,
     if (!isOfTable) continue;
     const KvDbObjectId namesake = record.isNull() ? KvDbObjectId() : table->getAt(record->getName());
     if (namesake.originalDatabase() == drawing && !isGone(namesake)) return namesake;
-    return row.record && !onlyNamesake ? (drawing->*row.record)() : KvDbObjectId();
+    if (!row.record || onlyNamesake) return KvDbObjectId();
+    const KvDbObjectId standard = (drawing->*row.record)();
+    return isGone(standard) ? firstOwnRecord(table, isGone) : standard;
   }
   return KvDbObjectId();
 }

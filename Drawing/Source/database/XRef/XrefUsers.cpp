@@ -3,11 +3,13 @@
 #include "Cloning/CloneSteps.h"
 #include "Cloning/DbXlateFilerImpl.h"
 #include "Database/DbDatabaseState.h"
+#include "DbDimStyleTable.h"
 #include "DbDrawingXrefs.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbSymbolTable.h"
 #include "Entities/DbEntityImpl.h"
 #include "Filers/IdFiler.h"
+#include "Styles/DbDimStyleTableRecordImpl.h"
 #include "Styles/DimensionValues.h"
 #include "Tables/StandIns.h"
 #include "XData/XDataBase.h"
@@ -39,7 +41,10 @@ struct RemovedXrefObjects {
   KvDbObjectId successorOf(const KvDbObjectId& id) const {
     const KvDbObjectId mapped = mappedTo(id);
     if (!mapped.isNull()) return mapped;
-    return kvdbStandInFor(id, host, [this](const KvDbObjectId& record) { return leaves(record); });
+    const KvDbObjectId standIn =
+        kvdbStandInFor(id, host, [this](const KvDbObjectId& record) { return leaves(record); });
+    const bool isLastStyle = standIn.isNull() && id.objectClass()->isDerivedFrom(KvDbDimStyleTableRecord::desc());
+    return isLastStyle ? kvdbAddStandardDimStyle(host, host->getMEASUREMENT()) : standIn;
   }
 };
 
