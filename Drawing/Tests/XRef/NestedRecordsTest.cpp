@@ -8,14 +8,14 @@ namespace {
 class NestedRecords : public TestXrefs {
 protected:
   // A drawing that contains Site, with a line on its layer "Walls" and a layer with its linetype "Dashed".
-  KvDbDatabasePtr newMiddle(bool isOverlay = false) {
+  KvDbDatabasePtr newMiddle(bool isOverlay = false, const KvChar* layerName = L"Site|Walls") {
     const KvDbDatabasePtr middle = services.createDatabase();
     middle->setFilename(pathOf("middle"));
     attach(middle, "Site", isOverlay);
     EXPECT_EQ(KvDbXRefMan::load(middle, L"Site"), eOk);
     const KvDbLinePtr line = KvDbLine::createObject();
     openAs<KvDbBlockTableRecord>(middle->getModelSpaceId())->appendKvDbEntity(line);
-    EXPECT_EQ(line->setLayer(L"Site|Walls"), eOk);
+    EXPECT_EQ(line->setLayer(layerName), eOk);
     return middle;
   }
   // The line in a block that shows such a drawing.
@@ -148,6 +148,21 @@ TEST_F(NestedRecords, staySeparateWhenTheirNamesBeginWithAnAsterisk) {
   for (const std::string name : {"A", "B"}) EXPECT_EQ(KvDbXRefMan::bind(block(name)), eOk);
   EXPECT_EQ(layerIn("A"), "*A$0$Walls1");
   EXPECT_EQ(layerIn("B"), "*B$0$Walls2");
+}
+
+TEST_F(NestedRecords, ofOverlaysKeepAnAsteriskAtTheBeginning) {
+  const KvDbDatabasePtr site = newSite();
+  openAs<KvDbLayerTableRecord>(KvDbSymUtil::getLayerId(L"Walls", site.get()))->setIsHidden(true);
+  write("Site", site);
+  write("Middle", newMiddle(true, L"Site|*Walls"));
+  attachAndLoad("Middle");
+  for (const bool asInserted : {false, true}) {
+    database->startUndoRecord();
+    EXPECT_EQ(KvDbXRefMan::bind(block("Middle"), asInserted), eOk);
+    EXPECT_EQ(layerIn("Middle"), asInserted ? "*Site$0$Walls1" : "*Middle$0$Site$0$Walls1");
+    expectSound(database);
+    database->undo();
+  }
 }
 
 TEST_F(NestedRecords, thatAreNotInTheHostDrawingAreRefused) {

@@ -15,6 +15,16 @@
 
 // --- names
 
+KvString kvdbBoundName(const KvString& xref, unsigned index, const KvString& name) {
+  const KvString star = name.left(isStarName(name));
+  return star + xref + KvString().format(L"$%u$", index) + name.mid(star.getLength());
+}
+
+KvString kvdbBoundName(const KvString& name) {
+  const int bar = name.find(L'|');
+  return bar < 0 ? name : kvdbBoundName(name.left(bar), 0, kvdbBoundName(name.mid(bar + 1)));
+}
+
 bool KvDbSymbolTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule,
                                            const KvString& name, unsigned index, const KvString& prefix) {
   KvString made = getName();
@@ -25,7 +35,7 @@ bool KvDbSymbolTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb::Du
     if (made[0] == L'$') made = made.mid(made.find(L'$', 1) + 1);
     if (made.getLength() > 1) made = made.mid(made.find(L'|', 1) + 1);
   } else {
-    made = prefix + KvString().format(L"$%u$", index) + name;
+    made = kvdbBoundName(prefix, index, name);
   }
   if (!made.isEmpty()) setKeyName(made);
   return true;
@@ -207,13 +217,12 @@ static void mergeXrefTable(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMappi
   impl->setXrefBlockId(block, copy);
   const bool isRenamed = impl->mangleName(KvDb::kDcSymTableMerge, KvDb::kDrcXrefMangleName, ownName, 0, blockName);
   for (unsigned index = 0; isRenamed && kvdbIsOfOtherXref(table->getAt(copy->getName()), block); ++index)
-    impl->setKeyName(blockName + KvString().format(L"|$%u$", index) + ownName);
+    impl->setKeyName(blockName + L"|" + kvdbBoundName(KvString(), index, ownName));
   kvdbAddClonedRecord(pair, table, idMap, copy, impl->mergeRule(idMap));
 }
 
 static void makeOrdinary(KvDbSymbolTableRecordImpl* impl) {
-  KvString name = impl->getName();
-  name.replace(L"|", L"$0$");
+  const KvString name = kvdbBoundName(impl->getName());
   impl->becomeOrdinary();
   if (impl->needsName()) impl->setKeyName(name);
 }

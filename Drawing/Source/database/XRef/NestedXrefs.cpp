@@ -95,17 +95,12 @@ template<class Visit> void forEachOwnRecord(const KvDbObjectId& tableId, Visit v
   }
 }
 
-// Records of an xref that this one contains have other names in drawings that do not follow it.
-KvString plainName(KvString name) {
-  name.replace(L"|", L"$0$");
-  return name;
-}
-
-// The counterparts in the host drawing for the records of one table of an xref, by their names in that.
+// The counterparts in the host drawing for the records of one table of an xref, by their names in that. Records of an
+// xref that this one contains have other names in drawings that do not follow it.
 KvDbDrawingXrefs::RecordsByName counterpartsByName(const KvDbIdMapping& idMap, const KvDbObjectId& table) {
   KvDbDrawingXrefs::RecordsByName counterparts;
   forEachOwnRecord(table, [&](const KvDbObjectId& id, const KvDbSymbolTableRecord* record) {
-    counterparts.emplace(plainName(record->getName()), kvdbPairOf(idMap, id).value());
+    counterparts.emplace(kvdbBoundName(record->getName()), kvdbPairOf(idMap, id).value());
   });
   return counterparts;
 }
@@ -128,12 +123,12 @@ public:
   }
 
   KvDbObjectId find(const KvString& name) const { // null if there is none
-    if (const auto found = m_records.find(plainName(name)); found != m_records.end() && !found->second.isErased())
+    if (const auto found = m_records.find(kvdbBoundName(name)); found != m_records.end() && !found->second.isErased())
       return found->second;
     if (!m_isBound) return KvDbObjectId();
     // files do not contain what was bound, so this is the name that binding gives if it is free
     const KvDbSymbolTablePtr table = kvdbDependentTables(m_block.database())[m_table].safeOpenObject();
-    return table->getAt(KvDbSymUtil::getSymbolName(m_block) + L"$0$" + name);
+    return table->getAt(kvdbBoundName(KvDbSymUtil::getSymbolName(m_block) + L"|" + name));
   }
 
 private:

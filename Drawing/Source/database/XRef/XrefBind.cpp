@@ -206,8 +206,7 @@ private:
     if (!block.isNull() && kvdbHasOwnXrefDatabase(block) &&
         !KvDbDrawingXrefs::of(block->xrefDatabase()).link().mapping.isNull())
       return XrefBinding(block, false).bindCopy(linetype->objectId());
-    KvString name = linetype->getName();
-    name.replace(L"|", L"$0$");
+    const KvString name = kvdbBoundName(linetype->getName());
     const KvDbSymbolTablePtr table = m_pHost->getLinetypeTableId().safeOpenObject(KvDb::kForWrite);
     if (!table->has(name)) {
       const KvDbLinetypeTableRecordPtr copy = KvDbLinetypeTableRecord::createObject();
@@ -235,16 +234,14 @@ private:
       giveOwnLinetype(layer);
     KvDbSymbolTableRecordImpl* impl = writing<KvDbSymbolTableRecordImpl>(record);
     const KvString merged = record->getName();
-    KvString own = !impl->needsName()         ? KvString()
-                   : m_originals.contains(id) ? nameInFile(m_originals[id])
-                                              : merged.mid(merged.find(L'|') + 1);
-    own.replace(L"|", L"$0$"); // a record of an xref in the loaded drawing
+    const KvString inFile = !impl->needsName()         ? KvString()
+                            : m_originals.contains(id) ? nameInFile(m_originals[id])
+                                                       : merged.mid(merged.find(L'|') + 1);
+    const KvString own = kvdbBoundName(inFile); // it may belong to an xref in the loaded drawing
     const bool isAnonymousBlock = isStarName(own) && record->isKindOf(KvDbBlockTableRecord::desc());
     const bool isPlain = m_pIdMap->m_rule == KvDb::kDrcIgnore || isAnonymousBlock || own.isEmpty();
-    // an asterisk, which hides layers, is only valid at the beginning
-    const KvString star = own.left(isStarName(own)), rest = own.mid(star.getLength());
     for (unsigned index = 0;; ++index) try {
-        impl->setName(isPlain ? own : star + m_pBlock->getName() + KvString().format(L"$%u$", index) + rest);
+        impl->setName(isPlain ? own : kvdbBoundName(m_pBlock->getName(), index, own));
         return KvDbObjectId();
       } catch (const KvError_DuplicateRecordName& duplicate) {
         if (isPlain) return duplicate.existingRecordId();

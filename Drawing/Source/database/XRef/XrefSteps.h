@@ -6,6 +6,13 @@
 #include <functional>
 #include <unordered_map>
 
+// --- the names of bound records
+
+// "Site$0$Walls" for the record "Walls" of the xref "Site". An asterisk, which hides layers, is only valid at the
+// beginning, as in "*Site$0$Walls".
+KvString kvdbBoundName(const KvString& xref, unsigned index, const KvString& name);
+KvString kvdbBoundName(const KvString& name); // the same for "Site|Walls"; returns names without "|" unchanged
+
 // --- merging
 
 KvDbIdMappingImplPtr kvdbNewXrefMapping(KvDbDatabase* reference, const KvDbObjectId& block);
