@@ -85,6 +85,7 @@ TEST_F(Edit, attributesReactorsAndDictionariesKeepTheirIds) {
   openAs(watched)->addPersistentReactor(database->getLayerTableId()); // outside
   const DrawingImage before(database);
   const Ids users = usersOf(door);
+  database->startUndoRecord();
   expectCheckedOut(entitiesOf(room), placed[0]);
   EXPECT_NE(copyOf(attribute), attribute);
   openCopy<KvDbAttribute>(attribute)->setTextString(L"12");
@@ -94,6 +95,8 @@ TEST_F(Edit, attributesReactorsAndDictionariesKeepTheirIds) {
   EXPECT_TRUE(isAsIn(before));
   EXPECT_EQ(openAs(reference)->extensionDictionary(), dictionary);
   EXPECT_TRUE(std::ranges::is_permutation(usersOf(door), users));
+  database->undo();
+  EXPECT_EQ(attributesOf(openAs<KvDbBlockReference>(reference)).size(), 1u);
 }
 
 TEST_F(Edit, transientReactorsWatchTheOriginalThroughoutUndoAndRedo) {

@@ -39,6 +39,7 @@ TEST_F(RealDrawings, areUnchangedAfterCheckingABlockOutAndIn) {
                          saved = imageOf(throughFile(services.readFile(streamOf(real.bytes()).get()), asRead));
       const KvDbIdMappingPtr refused = KvDbIdMapping::createObject();
       KvDbObjectId edit;
+      drawing->startUndoRecord();
       ASSERT_EQ(edits->checkOut(edit, ids, drawing->getModelSpaceId(), *refused), eOk);
       ASSERT_EQ(edits->checkIn(edit, *refused), eOk);
       const std::string byLayer = "(" + drawing->getLinetypeByLayerId().getHandle().ascii().toUtf8() + ")";
@@ -46,6 +47,9 @@ TEST_F(RealDrawings, areUnchangedAfterCheckingABlockOutAndIn) {
         return each.first == "(0)" && each.second == byLayer;
       };
       EXPECT_TRUE(sameButForTraces(before, imageOf(drawing), isOnlyExplicit));
+      drawing->undo();
+      EXPECT_TRUE(sameButForTraces(before, imageOf(drawing)));
+      drawing->redo();
       std::set<std::string> entities;
       for (const KvDbObjectId& id : ids) entities.insert(kvDbGetObjectName(id.safeOpenObject()).toUtf8());
       const auto isElsewhere = [&](const DrawingImage::Difference& each) { return !entities.contains(each.name); };

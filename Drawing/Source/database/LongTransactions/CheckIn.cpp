@@ -1,6 +1,7 @@
 // Transferring the edited copies to the originals. The copies are copied back into the origin block, with everything
 // that they need. Each of these new objects then exchanges its id with the original that it continues. So the id of the
 // original leads to the new content, and the old content can be erased under the other id.
+#include "Blocks/EntityContainer.h"
 #include "Cloning/CloneSteps.h"
 #include "Cloning/DbIdMappingImpl.h"
 #include "Cloning/DbXlateFilerImpl.h"
@@ -160,6 +161,7 @@ private:
   void translate(const KvDbObjectId& id, const KvDbIdMappingPtr& idMap) {
     const KvDbObjectPtr object = kvdbOpenDespiteLock(id);
     object->assertWriteEnabled(); // undo restores the object as it is now
+    if (KvEntityContainer* parts = KvDbSystemInternals::getImpl(object)->entContainer()) parts->recordListForUndo();
     m_filer.setIdMapping(idMap);
     m_filer.translateObjectIds(object);
   }
