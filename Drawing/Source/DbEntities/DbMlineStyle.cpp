@@ -143,7 +143,7 @@ KvResult KvDbMlineStyle::dxfInFields(KvDbDxfFiler* filer) {
       (element ? element->color : impl->m_fillColor).dxfIn(filer);
       break;
     case 6:
-      (element ? *element : dropped).linetypeId = KvDbSymUtil::getLinetypeId(filer->rdString(), filer->database());
+      (element ? *element : dropped).linetypeId = filer->rdRecordOf(filer->database()->getLinetypeTableId());
       break;
     default: filer->reportUnknownGroup();
     }

@@ -160,7 +160,7 @@ void kvDxfWriteHeader(KvDxfTextFiler& filer) {
 // --- reading. Version, code page and HANDSEED have already been read by KvDxfOutline.
 
 void KvDxfHeaderReader::readVariable(KvDxfTextFiler& filer) {
-  const KvString name = filer.nextItem() == 9 ? filer.rdString().trimRight().trimLeft().mid(1).makeUpper() : KvString();
+  const KvString name = filer.nextItem() == 9 ? filer.rdName().mid(1).makeUpper() : KvString();
   const auto isAtNext = [&] { return filer.peek().code == 9 || filer.atEndOfStretch(); };
   if (isAtNext()) return;
   filer.nextItem();
@@ -175,7 +175,7 @@ void KvDxfHeaderReader::readValue(KvDxfTextFiler& filer, const KvString& name) {
   if (field == all.end() || !field->variable || name == L"DWGCODEPAGE") return;
   KvStoredValue value = field->variable->get(KvDbDrawingSettings::of(filer.database()));
   if (!dxfHeader::goesByHandle(filer.item().code) && std::holds_alternative<KvDbObjectId>(value)) {
-    m_names[field->variable] = filer.rdString();
+    m_names[field->variable] = filer.rdName();
     return;
   }
   std::visit(dxfHeader::ValueReader{filer, *field}, value);

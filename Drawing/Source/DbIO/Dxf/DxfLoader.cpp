@@ -266,8 +266,8 @@ void KvDxfFileLoader::readClass() {
   cls->setNumObjects(1); // older versions do not store the number
   while (!m_filer.atEndOfObject()) {
     switch (m_filer.nextItem()) {
-    case 1: cls->setDxfName(m_filer.rdString()); break;
-    case 2: cls->setName(m_filer.rdString()); break;
+    case 1: cls->setDxfName(m_filer.rdName()); break;
+    case 2: cls->setName(m_filer.rdName()); break;
     case 3: cls->setAppName(m_filer.rdString()); break;
     case 90: cls->setProxyFlags(m_filer.rdUInt32()); break;
     case 91: cls->setNumObjects(m_filer.rdUInt32()); break;
@@ -381,7 +381,7 @@ void KvDxfFileLoader::readBlock() {
   KvDbBlockTableRecordPtr block;
   attempt([&] {
     if (const std::optional<KvDxfGroup> name = m_filer.findAhead(2); name && formOf(begin) <= KvDb::vAC12)
-      begin->setOwnerId(blockNamed(database(), m_filer.textOf(*name)));
+      begin->setOwnerId(blockNamed(database(), m_filer.textOf(*name).trimLeft().trimRight()));
     if (!readFields(begin)) return;
     const KvDbBlockTableRecordPtr named = begin->ownerId().safeOpenObject(KvDb::kForWrite);
     if (!implOf<KvDbBlockTableRecordImpl>(named)->m_BlockBeginId.isErased())

@@ -18,6 +18,9 @@ bool isSameText(std::string_view bytes, const KvString& ascii) {
   return std::equal(bytes.begin(), bytes.end(), ascii.c_str(), ascii.c_str() + ascii.getLength());
 }
 
+// Markers, and the names of applications and layers in extended data. Some programs write blanks beside them.
+bool isWord(int code) { return code == 0 || code == 102 || code == 1001 || code == 1003; }
+
 // "^J" is a line feed, and "^ " the caret itself.
 KvString withoutCarets(const KvString& text) {
   std::wstring plain;
@@ -146,7 +149,7 @@ double KvDxfTextFiler::rdDouble() {
 }
 
 KvString KvDxfTextFiler::textOf(const KvDxfGroup& group) const {
-  std::string_view bytes = group.code == 0 ? group.word() : group.value;
+  std::string_view bytes = isWord(group.code) && !m_isInXrecord ? group.word() : group.value;
   bytes = bytes.substr(0, bytes.find('\0'));
   const bool isUnicode = dwgVersion() > KvDb::vAC18 || m_codePage == kCpUtf8;
   KvString text =

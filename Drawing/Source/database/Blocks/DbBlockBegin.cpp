@@ -92,7 +92,7 @@ struct BlockGroups {
   bool read(KvDbDxfFiler* filer, int code) {
     switch (code) {
     case 1: path = filer->rdString(); return true;
-    case 2: name = filer->rdString(); return true;
+    case 2: name = filer->rdName(); return true;
     case 3: return true; // repeats the name
     case 70: flags = filer->rdInt16(); return true;
     default: return false;

@@ -269,7 +269,7 @@ KvResult KvDbBlockTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   while (!filer->atEOF()) {
     switch (filer->nextItem()) {
     case 2:
-      if (const KvString name = filer->rdString(); name != getName()) impl->restoreName(impl->m_baseName = name);
+      if (const KvString name = filer->rdName(); name != getName()) impl->restoreName(impl->m_baseName = name);
       break;
     case 70: impl->m_insertUnits = static_cast<KvDb::UnitsValue>(filer->rdInt16()); break;
     case 280: impl->m_isExplodable = filer->rdUInt8() != 0; break;

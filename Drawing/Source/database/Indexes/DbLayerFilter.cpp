@@ -61,7 +61,7 @@ KvResult KvDbLayerFilter::dxfInFields(KvDbDxfFiler* filer) {
   if (!filer->enterSubclass(desc()->name())) return eOk;
   while (!filer->atEOF())
     if (filer->nextItem() == 8)
-      implOf<Impl>(this)->m_names.append(filer->rdString());
+      implOf<Impl>(this)->m_names.append(filer->rdName());
     else
       filer->reportUnknownGroup();
   return eOk;

@@ -250,7 +250,7 @@ KvResult KvDbLayerIndex::dxfInFields(KvDbDxfFiler* filer) {
   Impl* impl = implOf<Impl>(this);
   impl->m_listStamp = 0;
   for (Impl::Entry entry; !filer->atEOF();) switch (filer->nextItem()) {
-    case 8: entry.layerName = filer->rdString(); break;
+    case 8: entry.layerName = filer->rdName(); break;
     case 360: entry.bufferId = filer->rdObjectId(); break;
     case 90:
       entry.count = filer->rdInt32();

@@ -156,7 +156,7 @@ KvResult KvDbPlotSettings::dxfInFields(KvDbDxfFiler* filer) {
     case 1: it.m_plotSettingsName = filer->rdString(); break;
     case 2: it.m_plotCfgName = filer->rdString(); break;
     case 4: it.m_canonicalMediaName = filer->rdString(); break;
-    case 6: it.readPlotViewName(filer->rdString(), filer); break;
+    case 6: it.readPlotViewName(filer->rdName(), filer); break;
     case 7: it.m_currentStyleSheet = filer->rdString(); break;
     case 70: readPlotChoice(filer, it.m_plotLayoutFlags); break;
     case 72: readPlotChoice(filer, it.m_plotPaperUnits); break;

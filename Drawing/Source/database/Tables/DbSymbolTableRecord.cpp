@@ -203,7 +203,7 @@ void KvDbSymbolTableRecordImpl::setFlags(KvUInt16 val) {
 
 bool KvDbSymbolTableRecordImpl::dxfInNameOrFlags(KvDbDxfFiler* filer, int code) {
   switch (code) {
-  case 2: restoreName(filer->rdString()); return true;
+  case 2: restoreName(filer->rdName()); return true;
   case 70: setFlags(static_cast<KvUInt8>(filer->rdInt16())); return true;
   default: return false;
   }

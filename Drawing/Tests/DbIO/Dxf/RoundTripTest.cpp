@@ -7,6 +7,7 @@
 #include "TestDxf.h"
 #include <numbers>
 #include <random>
+#include <set>
 
 using Difference = DrawingImage::Difference;
 
@@ -40,6 +41,34 @@ TEST_F(DxfFiles, bringEverythingBackThatTheVersionHolds) {
     EXPECT_EQ(back->getCANNOSCALE()->getName(), L"1:2");
     EXPECT_EQ(kvdbGetSummaryInfo(back)->getText1(), version > KvDb::vAC15 ? everything::kTitle : L"");
     EXPECT_EQ(kvdbGetSummaryInfo(back)->numCustomProperties(), version > KvDb::vAC15 ? 1 : 0);
+  }
+}
+
+// A blank on both sides of each name, as some programs write them.
+static std::string withBlanksBesideNames(const std::string& text) {
+  const std::set<std::string> kReferences = {"6", "7", "8", "1001", "1003"},
+                              kNamed = {"APPID", "BLOCK", "BLOCK_RECORD", "CLASS", "DIMSTYLE", "INSERT",
+                                        "LAYER", "LTYPE", "STYLE",        "UCS",   "VIEW",     "VPORT"};
+  std::istringstream lines(text);
+  std::string changed, kind;
+  for (std::string line, value; std::getline(lines, line) && std::getline(lines, value);) {
+    const std::string code = line.substr(line.find_first_not_of(' '), line.find('\r') - line.find_first_not_of(' '));
+    value = value.substr(0, value.find('\r'));
+    if (code == "0") kind = value;
+    const bool isName = kReferences.contains(code) || (code == "2" && kNamed.contains(kind));
+    changed += code + "\n" + (isName && !value.empty() ? " " + value + " " : value) + "\n";
+  }
+  return changed;
+}
+
+TEST_F(DxfFiles, bringEverythingBackAlsoWithBlanksBesideNames) {
+  const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC15, KvDb::vAC32}) {
+    SCOPED_TRACE(version);
+    const std::string text = fileOf(drawing, {KvDb::kDxf, version});
+    EXPECT_TRUE(sameDrawings(read(text), read(withBlanksBesideNames(text)), [](const Difference& each) {
+      return each.name == "$FINGERPRINTGUID" || each.name == "$VERSIONGUID"; // new ones for AC1009
+    }));
   }
 }
 
