@@ -112,9 +112,7 @@ void KvDrawingLoader::load(KvDbDatabase* database, const KvDbReadOptions& option
 
 // A damaged file states it only if its header can be read without a recovery.
 std::optional<KvDbSaveMark> KvDrawingLoader::saveMark() const {
-  if (getAuditInfo() && m_type == KvDb::kDwg) return kvdbSaveMarkOf(m_pStream);
-  const KvDbDrawingSettings& settings = KvDbDrawingSettings::of(database());
-  return KvDbSaveMark{settings.getTDUUPDATE(), settings.getVERSIONGUID()};
+  return getAuditInfo() && m_type == KvDb::kDwg ? kvdbSaveMarkOf(m_pStream) : kvdbSaveMarkOf(database());
 }
 
 KvDbDatabasePtr KvDrawingLoader::loadDbHeader(KvDbHostAppServices* host) {

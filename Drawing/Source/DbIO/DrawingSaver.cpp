@@ -62,7 +62,6 @@ public:
     m_facts.restoreSaves(m_saves);
   }
   void keep() { m_isKept = true; }
-  KvDbSaveMark mark() const { return {m_settings.getTDUUPDATE(), m_settings.getVERSIONGUID()}; }
 
 private:
   KvDbDatabase* m_pDatabase;
@@ -195,7 +194,7 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
   stamp.keep();
   KvDbFileFacts& facts = KvDbFileFacts::of(database);
   facts.savedFile = savedFile();
-  facts.ownFiles.note(stream->fileName(), stamp.mark());
+  facts.ownFiles.note(stream->fileName(), kvdbSaveMarkOf(database));
   // After an export, save() must still write to the drawing's own file.
   const bool isExport = m_options.type != KvDb::kDwg && !database->getFilename().isEmpty();
   if (!isExport && !stream->fileName().isEmpty()) database->setFilename(stream->fileName());

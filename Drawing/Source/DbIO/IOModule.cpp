@@ -74,8 +74,7 @@ public:
 
   KvDbSaveMark saveMarkOf(KvStreamBuf* dwgFile) override {
     KvStaticRxObject<KvDbHostAppServices> services; // receives the warnings
-    const KvDbDatabasePtr header = loaderFor(dwgFile)->loadDbHeader(&services);
-    return {header->getTDUUPDATE(), header->getVERSIONGUID()};
+    return kvdbSaveMarkOf(loaderFor(dwgFile)->loadDbHeader(&services).get());
   }
 };
 

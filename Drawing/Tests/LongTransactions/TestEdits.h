@@ -11,8 +11,7 @@
 inline testing::AssertionResult sameButForTraces(const DrawingImage& before, const DrawingImage& after,
                                                  const DrawingImage::Excuse& excuse = {}) {
   return sameDrawings(before, after, [&](const DrawingImage::Difference& each) {
-    return (excuse && excuse(each)) || each.name == "$TDUUPDATE" || each.name == "$VERSIONGUID" ||
-           each.name.starts_with("AcDbLayerTable(") ||
+    return (excuse && excuse(each)) || isTimeOfSave(each) || each.name.starts_with("AcDbLayerTable(") ||
            (each.name.starts_with("AcDbBlockTableRecord(") && each.first == "0" && each.second == "1");
   });
 }

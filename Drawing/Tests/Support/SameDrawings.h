@@ -185,6 +185,11 @@ private:
   KvDbFiler::FilerType m_typeOfEntities;
 };
 
+// Each save changes these.
+inline bool isTimeOfSave(const DrawingImage::Difference& each) {
+  return each.name == "$TDUUPDATE" || each.name == "$VERSIONGUID";
+}
+
 // `excuse` returns true for differences that are expected, for example because a version does not support a value.
 inline testing::AssertionResult sameDrawings(const DrawingImage& first, const DrawingImage& second,
                                              const DrawingImage::Excuse& excuse = {}) {

@@ -317,7 +317,7 @@ protected:
 
   // --- what must hold
   static bool isTimeOfChange(const DrawingImage::Difference& each) {
-    return each.name == "$TDUUPDATE" || each.name == "$VERSIONGUID" || each.name == "$HANDSEED";
+    return isTimeOfSave(each) || each.name == "$HANDSEED";
   }
   // Tables still list records that were erased, and a block that has had attribute definitions keeps a mark.
   static bool isTrace(const DrawingImage::Difference& each) {

@@ -25,9 +25,7 @@ namespace {
 
 struct Refusal {};
 
-bool isOfTheSave(const DrawingImage::Difference& each) {
-  return each.name == "$TDUUPDATE" || each.name == "$VERSIONGUID" || each.name == "$HANDSEED";
-}
+bool isOfTheSave(const DrawingImage::Difference& each) { return isTimeOfSave(each) || each.name == "$HANDSEED"; }
 
 #pragma GCC diagnostic ignored "-Wunused-parameter"
 struct Listener : KvDbDatabaseReactor { // to everything

@@ -88,6 +88,10 @@ void KvDbFileFacts::noteLoad(const KvString& fileName, KvDb::SaveType type, KvDb
   drawing()->setFilename(fileName);
 }
 
+KvDbSaveMark kvdbSaveMarkOf(const KvDbDatabase* drawing) {
+  return {drawing->getTDUUPDATE(), drawing->getVERSIONGUID()};
+}
+
 std::optional<KvDbSaveMark> kvdbSaveMarkOf(KvStreamBuf* dwgFile) {
   try {
     return kvdbIOModule()->saveMarkOf(dwgFile);

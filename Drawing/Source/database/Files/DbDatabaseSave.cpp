@@ -39,8 +39,7 @@ bool isFileOfDrawing(KvStreamBuf* stream, const KvDbDatabase* database, const Kv
     std::vector<KvUInt8> head(saved.head.size());
     stream->rewind();
     stream->getBytes(head.data(), static_cast<KvUInt32>(head.size()));
-    return head == saved.head &&
-           (mark ? mark : kvdbSaveMarkOf(stream)) == KvDbSaveMark{database->getTDUUPDATE(), database->getVERSIONGUID()};
+    return head == saved.head && (mark ? mark : kvdbSaveMarkOf(stream)) == kvdbSaveMarkOf(database);
   } catch (const KvError&) {
     return false;
   }

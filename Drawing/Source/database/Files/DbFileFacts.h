@@ -31,6 +31,8 @@ struct KvDbSavedFile {
   std::map<KvDbObjectId, KvDbObjectId> standIns; // the erased records to which objects refer, see kvdbStandInsInFile
 };
 
+KvDbSaveMark kvdbSaveMarkOf(
+    const KvDbDatabase* drawing); // of its last save, or that of the file from which it was read
 std::optional<KvDbSaveMark> kvdbSaveMarkOf(KvStreamBuf* dwgFile); // none if the file cannot be read
 
 // The files that a drawing was read from or written to, with the mark that each had then.

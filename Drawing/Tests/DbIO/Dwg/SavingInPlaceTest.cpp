@@ -58,7 +58,7 @@ struct InPlace : Host {
     const KvDbDatabasePtr loaded = read(file);
     EXPECT_EQ(services.warnings, usual);
     EXPECT_TRUE(sameDrawings(DrawingImage(expected), DrawingImage(loaded), [](const auto& difference) {
-      return difference.name == "$TDUUPDATE" || difference.name == "$VERSIONGUID" || difference.name == "$HANDSEED";
+      return isTimeOfSave(difference) || difference.name == "$HANDSEED";
     }));
   }
 };

@@ -13,10 +13,6 @@ namespace {
 
 using DwgSaving = DwgFiles;
 
-bool isOfTheSave(const DrawingImage::Difference& difference) {
-  return difference.name == "$TDUUPDATE" || difference.name == "$VERSIONGUID";
-}
-
 DrawingImage::Excuse lostIn(KvDb::DwgVersion version) {
   return [version](const DrawingImage::Difference& difference) {
     const auto is = [&](const char* name, const char* value) {
@@ -42,7 +38,7 @@ TEST_F(DwgSaving, everythingComesBackFromEveryVersionAndIsNotChanged) {
     EXPECT_TRUE(sameDrawings(drawing, back, lostIn(version)));
     EXPECT_EQ(back->originalFileVersion(), version);
     EXPECT_EQ(back->getCANNOSCALE()->getName(), L"1:2");
-    EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), isOfTheSave));
+    EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), isTimeOfSave));
   }
   ASSERT_EQ(services.warnings.size(), 1u) << "AC1015 has no summary";
 }
@@ -89,7 +85,7 @@ TEST_F(DwgSaving, aDxfFileIsTheSameAfterTheWayThroughDwg) {
   for (const KvDb::DwgVersion version : kDwgVersions) {
     const KvDbDatabasePtr last = throughFile(throughFile(first, {KvDb::kDwg, version}), {KvDb::kDxf});
     EXPECT_TRUE(sameDrawings(first, last, [&](const auto& difference) {
-      return isOfTheSave(difference) || lostIn(version)(difference);
+      return isTimeOfSave(difference) || lostIn(version)(difference);
     })) << version;
   }
 }
@@ -274,7 +270,7 @@ TEST_F(DwgOnDisk, aPartlyOpenedDrawingIsChangedAndSavedOverItsOwnFile) {
     partial->save(pathOf("plan.dwg"));
     EXPECT_FALSE(partial->isPartiallyOpened());
     EXPECT_TRUE(sameDrawings(database, services.readFile(pathOf("plan.dwg")), [&](const auto& difference) {
-      return isOfTheSave(difference) || lostIn(version)(difference);
+      return isTimeOfSave(difference) || lostIn(version)(difference);
     })) << version;
   }
 }

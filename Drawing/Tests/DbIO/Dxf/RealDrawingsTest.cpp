@@ -104,12 +104,11 @@ TEST_F(RealDrawings, inDxfFilesComeBackFromTheirOwnVersion) {
       continue;
     }
     EXPECT_TRUE(sameDrawings(drawing, back, [&](const DrawingImage::Difference& difference) {
-      const bool isOfTheSave = difference.name == "$TDUUPDATE" || difference.name == "$VERSIONGUID";
       const bool isColorOfDefaultStyle = difference.name.starts_with("AcDbVisualStyle") && difference.value == "#22";
       const bool isCaseOfASpace =
           difference.name.starts_with("AcDbBlock") &&
           KvString::fromUtf8(difference.first).iCompare(KvString::fromUtf8(difference.second)) == 0;
-      return isOfTheSave || isColorOfDefaultStyle || isCaseOfASpace;
+      return isTimeOfSave(difference) || isColorOfDefaultStyle || isCaseOfASpace;
     }));
   }
 }
