@@ -68,6 +68,12 @@ void wrGraphics(KvDbDxfFiler* filer, const KvDbEntity* entity) {
   filer->wrBinaryChunk(310, graphics);
 }
 
+void warnOfMaterial(const KvDbDxfFiler* filer, const KvDbEntity* entity) {
+  const Impl* impl = implOf<Impl>(entity);
+  if (impl->materialCode() != Impl::kMaterialByLayer || impl->shadowsFlags() != 0 || !entity->visualStyleId().isNull())
+    kvdbWarnOfLoss(filer, msgMaterialsLost);
+}
+
 } // namespace
 
 KvBinaryData KvDbEntityImpl::createGrData(const KvDbEntity* entity, KvDb::DwgVersion version) const {
@@ -99,6 +105,7 @@ void KvDbEntity::dxfOutFields(KvDbDxfFiler* filer) const {
   KvCmColor color = impl->color();
   replaceNoneByLayer(color);
   if (withDefaults || !color.isByLayer()) color.dxfOut(filer);
+  if (version <= KvDb::vAC15 && color.isByColor()) kvdbWarnOfLoss(filer, msgTrueColorsLost);
   if (!impl->m_transparency.isByLayer())
     version > KvDb::vAC15 ? filer->wrInt32(440, static_cast<KvInt32>(impl->m_transparency.serializeOut()))
                           : kvdbWarnOfLoss(filer, msgTransparencyLost);
@@ -114,6 +121,7 @@ void KvDbEntity::dxfOutFields(KvDbDxfFiler* filer) const {
   if (version > KvDb::vAC18) filer->wrUInt8Opt(284, static_cast<KvUInt8>(impl->shadowsFlags()), 0);
   if (const KvDbObjectId style = visualStyleId(); version > KvDb::vAC18 && filer->isFile() && !style.isErased())
     filer->wrObjectId(348, style);
+  if (version <= KvDb::vAC18) warnOfMaterial(filer, this);
   if (filer->filerType() != KvDbFiler::kBagFiler) wrGraphics(filer, this);
 }
 
@@ -128,7 +136,9 @@ void KvDbEntity::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   wrLinetype(filer, impl);
   if (impl->m_entityColor.colorMethod() != KvCmEntityColor::kByLayer)
     filer->wrInt16(62, static_cast<KvInt16>(impl->colorIndex()));
+  if (impl->color().isByColor()) kvdbWarnOfLoss(filer, msgTrueColorsLost);
   if (!impl->m_transparency.isByLayer()) kvdbWarnOfLoss(filer, msgTransparencyLost);
+  warnOfMaterial(filer, this);
   if (impl->isInvisible()) kvdbWarnOfLoss(filer, msgInvisibilityLost);
   if (impl->m_linetypeScale != 1) kvdbWarnOfLoss(filer, msgLinetypeScaleLost);
   if (lineWeight() != KvDb::kLineWeightByLayer) kvdbWarnOfLoss(filer, msgLineweightLost);

@@ -10,6 +10,7 @@
 #include "DbUtils.h"
 #include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
+#include "Visuals/DefaultMaterials.h"
 
 using Impl = KvDbLayerTableRecordImpl;
 
@@ -205,6 +206,8 @@ void KvDbLayerTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
   if (version > KvDb::vAC15 && impl->m_color.isByColor()) {
     filer->wrInt32(420, static_cast<KvInt32>(impl->m_color.color() & 0xFFFFFF));
     if (const KvString key = impl->m_color.getDictionaryKey(); !key.isEmpty()) filer->wrString(430, key);
+  } else if (impl->m_color.isByColor()) {
+    kvdbWarnOfLoss(filer, msgTrueColorsLost);
   }
   filer->wrName(6, kvdbNameForFiler(filer, impl->linetypeId()));
   if (version <= KvDb::vAC14) return;
@@ -214,7 +217,10 @@ void KvDbLayerTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
     filer->wrBoolOpt(290, impl->isPlottable(), true);
   filer->wrInt16(370, static_cast<KvInt16>(lineWeight()));
   filer->wrObjectId(390, impl->plotStyleId());
-  if (version > KvDb::vAC18) filer->wrObjectId(347, impl->materialId());
+  if (version > KvDb::vAC18)
+    filer->wrObjectId(347, impl->materialId());
+  else if (isDBRO() && impl->materialId() != KvDbDefaultMaterials::of(database()).find(KvDbDefaultMaterials::kGlobal))
+    kvdbWarnOfLoss(filer, msgMaterialsLost);
   if (version > KvDb::vAC24) filer->wrObjectId(348, impl->m_UnknownHardPointerId);
 }
 
@@ -248,6 +254,7 @@ void KvDbLayerTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   filer->wrInt16(62, impl->getLayerColorIndex(true));
   filer->wrName(6, kvdbNameForFiler(filer, impl->linetypeId()));
   if (lineWeight() != KvDb::kLineWeightDefault) kvdbWarnOfLoss(filer, msgLineweightLost);
+  if (impl->m_color.isByColor()) kvdbWarnOfLoss(filer, msgTrueColorsLost);
 }
 
 KvResult KvDbLayerTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {

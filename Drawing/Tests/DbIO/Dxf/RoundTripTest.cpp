@@ -33,9 +33,11 @@ TEST_F(DxfFiles, bringEverythingBackThatTheVersionHolds) {
     SCOPED_TRACE(version);
     const KvDbDatabasePtr back = throughFile(drawing, {KvDb::kDxf, version});
     EXPECT_TRUE(sameDrawings(drawing, back, [=](const Difference& each) { return isBeyond(version, each); }));
-    EXPECT_EQ(warnings(), version > KvDb::vAC15
-                              ? ""
-                              : "AcDb:SummaryInfo cannot be written in this format and version, and was left out\n");
+    const std::string told = warnings(); // materials, and up to AC1015 true colours and the summary
+    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), version > KvDb::vAC18   ? 0
+                                                          : version > KvDb::vAC15 ? 1
+                                                                                  : 3)
+        << told;
     EXPECT_EQ(back->originalFileType(), KvDb::kDxf);
     EXPECT_EQ(back->originalFileVersion(), version);
     EXPECT_EQ(back->getCANNOSCALE()->getName(), L"1:2");

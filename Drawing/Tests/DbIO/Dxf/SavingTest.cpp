@@ -35,10 +35,6 @@ struct FileDiary : KvStaticRxObject<KvRxEventReactor> {
   std::string text;
 };
 
-bool isStampOfSave(const DrawingImage::Difference& each) {
-  return each.name == "$TDUUPDATE" || each.name == "$VERSIONGUID";
-}
-
 class DxfSaving : public DxfFiles {
 protected:
   DxfSaving() {
@@ -76,7 +72,7 @@ TEST_F(DxfSaving, changesNeitherTheDrawingNorItsHistory) {
   const DrawingImage before(drawing);
   for (const KvDb::DwgVersion version : kDxfVersions) {
     fileOf(drawing, {KvDb::kDxf, version});
-    EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), isStampOfSave)) << version;
+    EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), isTimeOfSave)) << version;
     EXPECT_EQ(drawing->lastSavedAsVersion(), version);
     EXPECT_EQ(drawing->version(), KvDb::kDHL_CURRENT);
   }
@@ -86,7 +82,7 @@ TEST_F(DxfSaving, changesNeitherTheDrawingNorItsHistory) {
   EXPECT_FALSE(undone.isErased());
   drawing->undo();
   drawing->undo();
-  EXPECT_TRUE(sameDrawings(first, DrawingImage(drawing), isStampOfSave));
+  EXPECT_TRUE(sameDrawings(first, DrawingImage(drawing), isTimeOfSave));
 }
 
 TEST_F(DxfSaving, takesWhatIsStillOpenAlsoInATransactionAndWithoutUndo) {
@@ -130,10 +126,14 @@ TEST_F(DxfSaving, andInDwgFilesTellsOnceOfEachKindOfValueThatTheVersionLacks) {
   const KvDbBlockTableRecordPtr model = openAs<KvDbBlockTableRecord>(database->getModelSpaceId());
   KvCmTransparency half;
   half.setAlphaPercent(0.5);
+  KvCmColor brown;
+  brown.setRGB(120, 60, 10);
   for (int i = 0; i < 2; ++i) {
     const KvDbLinePtr line = KvDbLine::createObject();
     model->appendKvDbEntity(line);
     EXPECT_EQ(line->setTransparency(half), eOk);
+    EXPECT_EQ(line->setColor(brown), eOk);
+    line->setCastShadows(false);
     EXPECT_EQ(line->setVisibility(KvDb::kInvisible), eOk);
     EXPECT_EQ(line->setLinetypeScale(2), eOk);
     EXPECT_EQ(line->setLineWeight(KvDb::LineWeight(50)), eOk);
@@ -147,8 +147,10 @@ TEST_F(DxfSaving, andInDwgFilesTellsOnceOfEachKindOfValueThatTheVersionLacks) {
   const struct {
     KvDbWriteOptions file;
     std::vector<const char*> lost;
-  } cases[] = {{{KvDb::kDxf, KvDb::vAC12}, {"transparency", "hidden", "linetype scales", "lineweights", "12 dashes"}},
-               {{KvDb::kDxf, KvDb::vAC15}, {"transparency", "12 dashes"}},
+  } cases[] = {{{KvDb::kDxf, KvDb::vAC12},
+                {"transparency", "colours", "materials", "hidden", "linetype scales", "lineweights", "12 dashes"}},
+               {{KvDb::kDxf, KvDb::vAC15}, {"transparency", "colours", "materials", "12 dashes"}},
+               {{KvDb::kDxf, KvDb::vAC18}, {"materials", "12 dashes"}},
                {{KvDb::kDxf, KvDb::vAC32}, {"12 dashes"}},
                {{KvDb::kDwg, KvDb::vAC15}, {"transparency", "texts of a linetype"}},
                {{KvDb::kDwg, KvDb::vAC32}, {"texts of a linetype"}}};
