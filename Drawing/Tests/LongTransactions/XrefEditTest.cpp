@@ -131,6 +131,31 @@ TEST_F(XrefEdit, whatCameWithTheCopiesStaysIfSomethingElseUsesIt) {
   }
 }
 
+TEST_F(XrefEdit, layersOfOtherXrefsReturnOnlyIfTheEditedOneHasThem) {
+  write("Deep", newSite());
+  const KvDbDatabasePtr middle = services.createDatabase();
+  middle->setFilename(pathOf("Middle"));
+  attach(middle, "Deep");
+  EXPECT_EQ(KvDbXRefMan::load(middle, L"Deep"), eOk);
+  const auto addLineOn = [](const KvDbDatabase* drawing, const KvChar* name) {
+    const KvDbLinePtr line = KvDbLine::createObject();
+    const KvDbObjectId id = openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->appendKvDbEntity(line);
+    EXPECT_EQ(line->setLayer(name), eOk);
+    return id;
+  };
+  addLineOn(middle, L"Deep|Walls");
+  write("Middle", middle);
+  attach(database, "Middle");
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  room.clear();
+  for (const KvDbObjectId& id : block("Middle")->ids()) room.append(id);
+  EXPECT_EQ(checkOut(), eOk);
+  addLineOn(database, L"Site|Walls");
+  EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+  EXPECT_EQ(shownBy(block("Middle")), "Deep Deep|Walls Middle|Walls ");
+  EXPECT_EQ(namesIn(throughFile(block("Middle")->xrefDatabase(), {})->getBlockTableId()), Names{"Deep"});
+}
+
 TEST_F(XrefEdit, undoTakesBackOneStepOfTheXref) {
   site->startUndoRecord();
   openAs<KvDbLine>(room[0])->setEndPoint({1, 1, 0});

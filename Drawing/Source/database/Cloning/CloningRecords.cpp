@@ -1,6 +1,7 @@
 // Cloning table records: the table that gets the copy, and its name there.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "CloneSteps.h"
+#include "DbDeepCloneFiler.h"
 #include "DbIdMappingImpl.h"
 #include "DbLayerTableRecord.h"
 #include "DbObjectName.h"
@@ -227,6 +228,24 @@ static void makeOrdinary(KvDbSymbolTableRecordImpl* impl) {
   if (impl->needsName()) impl->setKeyName(name);
 }
 
+// Copies with plain names are ordinary records, which outlive the xref. But if the destination is an xref that is
+// edited in place, the records of its own xrefs keep belonging to these.
+static bool staysDependent(KvDbIdMapping& idMap, const KvDbObjectId& block) {
+  if (idMap.duplicateRecordCloning() != KvDb::kDrcPlainName) return true;
+  const KvDbObjectId edited = idMap.destDb()->xrefBlockId();
+  if (edited.originalDatabase() != idMap.origDb() || block.isErased() || block == edited) return false;
+  const KvDbBlockTableRecordPtr theirs = KvDbBlockTableRecord::cast(
+      KvDbSymUtil::getBlockId(KvDbSymUtil::getSymbolName(block), idMap.destDb()).openObject());
+  return !theirs.isNull() && isSameXref(idMap, block, theirs);
+}
+
+KvDbObjectId KvDbSymbolTableRecordImpl::xrefBlockFor(const KvDbFiler* filer) const {
+  const auto* cloning =
+      filer->filerType() == KvDbFiler::kWblockCloneFiler ? dynamic_cast<const KvDbDeepCloneFiler*>(filer) : nullptr;
+  const bool isNeeded = isDependentOnXref() && (!cloning || staysDependent(cloning->idMapping(), m_xrefBlockId));
+  return isNeeded ? KvDbObjectId(m_xrefBlockId) : KvDbObjectId();
+}
+
 // Adds a copy of a record that an xref of the source drawing has brought there. If the destination has the same xref,
 // the copy belongs to it, too, and its record with that name is used instead. Otherwise, the copy becomes an ordinary
 // record, "Site$0$Walls", and the function returns false.
@@ -255,7 +274,7 @@ void KvDbSymbolTableRecord::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner,
   Impl* impl = writing<Impl>(this);
   const KvDb::DuplicateRecordCloning rule = idMap.duplicateRecordCloning();
   const bool isOfXref = !idMap.insertingXrefBlockId().isNull();
-  if (isDependent() && rule != KvDb::kDrcPlainName && !Impl::xRefBlockId(this).isNull()) {
+  if (isDependent() && !Impl::xRefBlockId(this).isNull()) {
     if (idMap.origDb() != idMap.destDb()) {
       if (addToSameXref(idPair, table, idMap, this)) return;
     } else if (rule == KvDb::kDrcMangleName) {
@@ -266,7 +285,7 @@ void KvDbSymbolTableRecord::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner,
   const KvString ownName = getName(), prefix = KvDbSymUtil::getSymbolName(idMap.insertingXrefBlockId());
   if (rule == KvDb::kDrcPlainName) {
     impl->mangleName(idMap.deepCloneContext(), rule, ownName, 0, KvString());
-    if (isDependent()) impl->becomeOrdinary(); // the copy outlives the xref
+    if (isDependent()) impl->becomeOrdinary();
   }
   if (rule != (isOfXref ? KvDb::kDrcXrefMangleName : KvDb::kDrcMangleName))
     return void(kvdbAddClonedRecord(idPair, table, idMap, this, rule));

@@ -241,7 +241,7 @@ void KvDbSymbolTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   const Impl* impl = implOf<Impl>(this);
   filer->wrString(impl->baseName());
   impl->dwgOutFlags(filer);
-  filer->wrHardPointerId(impl->isDependentOnXref() ? KvDbObjectId(impl->m_xrefBlockId) : KvDbObjectId());
+  filer->wrHardPointerId(impl->xrefBlockFor(filer));
 }
 
 // copyFrom keeps the name of a standard record, and of any if another record of the table has that of the source.

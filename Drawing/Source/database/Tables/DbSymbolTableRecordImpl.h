@@ -35,6 +35,8 @@ public:
   // What happens if the host drawing has the record from an earlier load: the definition in the file of the xref
   // replaces it.
   virtual KvDb::DuplicateRecordCloning mergeRule(const KvDbIdMapping&) const { return KvDb::kDrcReplace; }
+  // What filers write: null unless the record is dependent, and for a copy that becomes an ordinary record.
+  KvDbObjectId xrefBlockFor(const KvDbFiler* filer) const;
   // --- call these after reading a DXF file, which only contains the flag and the name "block|record"
   virtual void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable); // finds the block of a dependent record
   void verifyXrefDepFlagFromDXF(); // clears the flag if the name has another form
