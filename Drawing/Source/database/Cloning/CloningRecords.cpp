@@ -105,12 +105,15 @@ KvDbObjectPtr KvDbSymbolTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbOb
   return copy;
 }
 
-// Searching for the files takes long, so the mapping of the library keeps the result for the other records.
-static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbBlockTableRecord* block) {
+// Whether one of the blocks in the destination is the same xref. Searching for the files takes long, so the mapping of
+// the library keeps the result for the other records.
+static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbObjectIdArray& blocks) {
   const KvDbIdMappingImplPtr known = KvDbIdMappingImpl::cast(&idMap);
   if (!known.isNull() && known->m_isSameXref.contains(original)) return known->m_isSameXref[original];
   const KvDbBlockTableRecordPtr theirs = KvDbBlockTableRecord::cast(original.openObject());
-  const bool isSame = !theirs.isNull() && kvdbIsSameXref(theirs, block);
+  const bool isSame = !theirs.isNull() && std::any_of(blocks.begin(), blocks.end(), [&](const KvDbObjectId& block) {
+    return kvdbIsSameXref(theirs, KvDbBlockTableRecordPtr(block.safeOpenObject()));
+  });
   if (!known.isNull()) known->m_isSameXref[original] = isSame;
   return isSame;
 }
@@ -121,7 +124,7 @@ static bool isOfOtherFile(KvDbIdMapping& idMap, const KvDbBlockTableRecord* reco
   const KvDbSymbolTableRecordPtr present = existing.safeOpenObject();
   const KvDbBlockTableRecordPtr xref =
       KvDbBlockTableRecord::cast(KvDbSymbolTableRecordImpl::xRefBlockId(present).openObject());
-  return !xref.isNull() && !isSameXref(idMap, KvDbSymbolTableRecordImpl::xRefBlockId(record), xref);
+  return !xref.isNull() && !isSameXref(idMap, KvDbSymbolTableRecordImpl::xRefBlockId(record), {xref->objectId()});
 }
 
 KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
@@ -233,10 +236,8 @@ static void makeOrdinary(KvDbSymbolTableRecordImpl* impl) {
 static bool staysDependent(KvDbIdMapping& idMap, const KvDbObjectId& block) {
   if (idMap.duplicateRecordCloning() != KvDb::kDrcPlainName) return true;
   const KvDbObjectId edited = idMap.destDb()->xrefBlockId();
-  if (edited.originalDatabase() != idMap.origDb() || block.isErased() || block == edited) return false;
-  const KvDbBlockTableRecordPtr theirs = KvDbBlockTableRecord::cast(
-      KvDbSymUtil::getBlockId(KvDbSymUtil::getSymbolName(block), idMap.destDb()).openObject());
-  return !theirs.isNull() && isSameXref(idMap, block, theirs);
+  return edited.originalDatabase() == idMap.origDb() && block != edited &&
+         isSameXref(idMap, block, kvdbXrefBlocks(idMap.destDb()));
 }
 
 KvDbObjectId KvDbSymbolTableRecordImpl::xrefBlockFor(const KvDbFiler* filer) const {
@@ -256,7 +257,8 @@ static bool addToSameXref(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMappin
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blocks.value().openObject());
   // Blocks of nested xrefs have been paired by their files.
   const bool isOfXref = !idMap.insertingXrefBlockId().isNull(), isPaired = blocks.isCloned() || isOfXref;
-  if (!block.isNull() && block->isFromExternalReference() && (isPaired || isSameXref(idMap, original, block))) {
+  if (!block.isNull() && block->isFromExternalReference() &&
+      (isPaired || isSameXref(idMap, original, {blocks.value()}))) {
     impl->setDependence(blocks.value());
     impl->setXrefResolved(false);
     const bool isAdded = kvdbAddClonedRecord(pair, table, idMap, copy, KvDb::kDrcIgnore);
