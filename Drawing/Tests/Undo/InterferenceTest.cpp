@@ -227,6 +227,16 @@ TEST_F(Interference, refusedMeansRefused) {
   database->removeReactor(&reactor);
 }
 
+TEST_F(Interference, whatIsCancelledIsNoStep) {
+  for (const auto& [name, run, isLikeOthers] : operations()) {
+    database->startTransaction();
+    run();
+    database->abortTransaction();
+    EXPECT_FALSE(database->hasUndo()) << name;
+    database->clearUndo();
+  }
+}
+
 // Whatever reactors do at any notification, the drawing stays whole.
 TEST_F(Interference, doesNoHarm) {
   using Deed = std::function<void()>;

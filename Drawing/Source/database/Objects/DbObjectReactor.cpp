@@ -6,6 +6,7 @@
 #include "Database/DbDatabaseReactors.h"
 #include "DbObjectImpl.h"
 #include "DbDwgFiler.h"
+#include "Undo/DbTransactImpl.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbObjectReactor, KvRxObject);
 KV_DEFINE_ABSTRACT_CLASS(KvDbEvalWatcherPE, KvRxObject);
@@ -156,7 +157,11 @@ void KvDbObjectImpl::announceFirstChange(KvDbObject* object) {
 
 void KvDbObjectImpl::announceChange(KvDbObject* object) {
   object->assertWriteEnabled(false, false);
-  if (object->m_pImpl->isDBRO() && !object->m_pImpl->isModifiedItself()) announceFirstChange(object);
+  KvDbObjectImpl* impl = object->m_pImpl;
+  if (!impl->isDBRO() || impl->isModifiedItself()) return;
+  const bool hasUnsentNotifications = impl->isModified();
+  announceFirstChange(object);
+  if (impl->isDBRO()) KvDbTransactImpl::getImpl(impl->database())->join(object, hasUnsentNotifications);
 }
 
 // --- the notifications of an object that closes, in their order
