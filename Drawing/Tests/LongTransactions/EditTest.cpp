@@ -89,6 +89,11 @@ TEST_F(Edit, attributesReactorsAndDictionariesKeepTheirIds) {
   expectCheckedOut(entitiesOf(room), placed[0]);
   EXPECT_NE(copyOf(attribute), attribute);
   openCopy<KvDbAttribute>(attribute)->setTextString(L"12");
+  const DrawingImage edited(database);
+  database->startTransaction();
+  EXPECT_EQ(checkIn(), eOk);
+  database->abortTransaction();
+  EXPECT_TRUE(isAsIn(edited));
   EXPECT_EQ(checkIn(), eOk);
   EXPECT_EQ(attributesOf(openAs<KvDbBlockReference>(reference))[0]->textString(), L"12");
   openAs<KvDbAttribute>(attribute)->setTextString(L"HH");
