@@ -318,6 +318,15 @@ TEST_F(Layouts, aSheetThatDiffersFromTheVariablesKeepsItsOwnValues) {
   database->setCurrentLayout(second);
   database->abortTransaction();
   EXPECT_EQ(look(first)->getINSBASE(), KvGePoint3d(4, 5, 6));
+  for (const bool isAborted : {false, true}) {
+    implOf<KvDbLayoutImpl>(look(model))->m_insBase = KvGePoint3d(7, 8, 9);
+    database->startUndoRecord();
+    if (isAborted) database->startTransaction();
+    database->setINSBASE({1, 1, 1});
+    EXPECT_EQ(look(model)->getINSBASE(), KvGePoint3d(1, 1, 1));
+    isAborted ? database->abortTransaction() : database->undo();
+    EXPECT_EQ(look(model)->getINSBASE(), KvGePoint3d(7, 8, 9));
+  }
 }
 
 TEST_F(Layouts, followTheVariablesAlsoWhileReactorsAreNotNotified) {

@@ -56,16 +56,19 @@ template<class Callback> void KvDbDatabaseReactors::notifyReactors(const KvDbDat
 #include "DbDatabaseEvents.def"
 
 void KvDbDatabaseReactors::fireVariable(const KvDbDatabase* database, VariableCallback callback) {
+  notifyReactors(database, [&](KvDbDatabaseReactor* reactor) {
+    if (reactor != dbLayoutUpdater()) (reactor->*callback)(database);
+  });
+}
+
+void KvDbDatabaseReactors::updateLayouts(const KvDbDatabase* database, VariableCallback callback) {
   if (!database) return;
   const KvDbDatabaseReactors& part = of(database);
-  const auto hasLayoutUpdater = [&part] {
+  const bool hasUpdater = [&part] {
     const auto lock = part.lockReactors();
     return part.m_reactors.contains(dbLayoutUpdater());
-  };
-  if (!part.m_isNotificationSuppressed)
-    notifyReactors(database, [&](KvDbDatabaseReactor* reactor) { (reactor->*callback)(database); });
-  else if (hasLayoutUpdater()) // always, or the next switch of layouts would restore the old values of variables
-    (dbLayoutUpdater()->*callback)(database);
+  }();
+  if (hasUpdater) (dbLayoutUpdater()->*callback)(database);
 }
 
 // --- registration

@@ -11,7 +11,9 @@ public:
 #define KV_TRANSACTION_EVENT KV_DATABASE_EVENT
 #include "DbDatabaseEvents.def"
   using VariableCallback = void (KvDbDatabaseReactor::*)(const KvDbDatabase*);
-  static void fireVariable(const KvDbDatabase* database, VariableCallback callback); // the callback of one variable
+  // The callback of one variable. Layouts follow the variable at once, also while reactors are not notified.
+  static void fireVariable(const KvDbDatabase* database, VariableCallback callback); // without the layout updater
+  static void updateLayouts(const KvDbDatabase* database, VariableCallback callback);
   bool hasReactors() const;
 
 private:

@@ -60,11 +60,8 @@ std::vector<KvVariable> differingPaperVariables(const KvDbDatabase* database, co
 
 // Calls no reactors, so that none sees one layout with the header variables of another.
 void movePaperSpace(KvDbDatabase* database, const KvDbLayout* sheet) {
-  const KvDbLayoutPtr former = openLayoutOfBlock(database->getPaperSpaceId());
   const KvDbObjectId block = sheet->getBlockTableRecordId();
   kvdbSetPaperSpaceBlock(KvDbBlockTablePtr(database->getBlockTableId().safeOpenObject(KvDb::kForWrite)), block);
-  // while a transaction is aborted, the layout updater has not been notified yet
-  static_cast<KvLayoutValues&>(*KvDbLayoutImpl::changeSilently(former)) = KvLayoutValues::ofPaperSpace(database);
   const KvLayoutValues& values = *reading<KvDbLayoutImpl>(sheet);
   KvHeaderVariables& variables = KvDbDrawingSettings::of(database);
 #define KV_LAYOUT_VARIABLE(N, field) variables.setP##N(values.field);

@@ -38,37 +38,34 @@ void KvDbLayout::setPSLTSCALE(bool on) {
   writing<Impl>(this)->m_psLtScale = on;
 }
 
-// --- the updater. It writes no undo records: when a change of the variable is undone, it is called again.
+// --- the updater. It writes undo records only for values of a layout that differ from the variable, as in files of
+// other programs, and after a switch of layouts: undo of the variable calls the updater again, with the old value of
+// the variable.
 
 class KvDbLayoutUpdater : public KvStaticRxObject<KvDbDatabaseReactor> {
+#define KV_FOLLOWED_VARIABLE(N, space, field)                                                                          \
+  void headerSysVar_##N##_WillChange(const KvDbDatabase* db) override { keepOther(db->space(), field, db->get##N()); } \
+  void headerSysVar_##N##_Changed(const KvDbDatabase* db) override { update(db->space(), field, db->get##N()); }
 #define KV_LAYOUT_VARIABLE(N, field)                                                                                   \
-  void headerSysVar_##N##_Changed(const KvDbDatabase* db) override {                                                   \
-    update(db->getModelSpaceId(), &KvLayoutValues::field, db->get##N());                                               \
-  }                                                                                                                    \
-  void headerSysVar_P##N##_Changed(const KvDbDatabase* db) override {                                                  \
-    update(db->getPaperSpaceId(), &KvLayoutValues::field, db->getP##N());                                              \
-  }
+  KV_FOLLOWED_VARIABLE(N, getModelSpaceId, &KvLayoutValues::field)                                                     \
+  KV_FOLLOWED_VARIABLE(P##N, getPaperSpaceId, &KvLayoutValues::field)
 #include "LayoutVariables.def"
-  void headerSysVar_PSLTSCALE_Changed(const KvDbDatabase* db) override {
-    update(db->getPaperSpaceId(), &KvLayoutValues::m_psLtScale, db->getPSLTSCALE());
-  }
-  void headerSysVar_PUCSNAME_Changed(const KvDbDatabase* db) override {
-    // Switching layouts does not change this variable. To abort a transaction that includes a switch, the layout needs
-    // its own undo image.
-    if (!db->isUndoing()) takeImageForOtherUcs(kvdbGetBlockLayoutId(db->getPaperSpaceId()), db->getPUCSNAME());
-    update(db->getPaperSpaceId(), &KvUCSInfo::m_namedUcsId, db->getPUCSNAME());
-  }
+  KV_FOLLOWED_VARIABLE(PSLTSCALE, getPaperSpaceId, &KvLayoutValues::m_psLtScale)
+  KV_FOLLOWED_VARIABLE(PUCSNAME, getPaperSpaceId, &KvUCSInfo::m_namedUcsId)
+#undef KV_FOLLOWED_VARIABLE
 
-  static void takeImageForOtherUcs(const KvDbObjectId& sheetId, const KvDbObjectId& ucs) {
-    const KvDbLayoutPtr sheet = sheetId.openObject();
-    if (sheet.isNull() || KvDbObjectId(reading<KvDbLayoutImpl>(sheet)->m_namedUcsId) == ucs) return;
-    if (sheet->database()->numActiveTransactions() > 0 && sheet->upgradeOpen() == eOk) sheet->assertWriteEnabled();
-  }
-
-  template<class Field, class T> static void update(const KvDbObjectId& space, Field field, const T& value) {
+  static KvDbLayoutPtr layoutOf(const KvDbObjectId& space) {
     const KvDbBlockTableRecordPtr block = space.safeOpenObject(KvDb::kForRead, true);
-    const KvDbLayoutPtr layout = block->getLayoutId().safeOpenObject(KvDb::kForRead, true);
-    KvDbLayoutImpl::changeSilently(layout)->*field = value;
+    return block->getLayoutId().safeOpenObject(KvDb::kForRead, true);
+  }
+  template<class Field, class T> static void keepOther(const KvDbObjectId& space, Field field, const T& old) {
+    const KvDbLayoutPtr layout = layoutOf(space);
+    if (reading<KvDbLayoutImpl>(layout)->*field == old) return;
+    kvThrowIfFailed(layout->upgradeOpen());
+    layout->assertWriteEnabled();
+  }
+  template<class Field, class T> static void update(const KvDbObjectId& space, Field field, const T& value) {
+    KvDbLayoutImpl::changeSilently(layoutOf(space))->*field = value;
   }
 };
 

@@ -28,9 +28,11 @@ void kvdbAnnounceWillChange(const KvDbDatabase* database, const KvVariable& vari
     announce(database, variable, KvDbDatabaseReactors::fire_headerSysVarWillChange, variable.willChange,
              &KvRxEventImpl::fire_sysVarWillChange);
   });
+  KvDbDatabaseReactors::updateLayouts(database, variable.willChange);
 }
 
 void kvdbAnnounceChanged(const KvDbDatabase* database, const KvVariable& variable) {
+  KvDbDatabaseReactors::updateLayouts(database, variable.changed);
   KvDbTransactImpl::getImpl(database)->notifyOfChange([=] {
     announce(database, variable, KvDbDatabaseReactors::fire_headerSysVarChanged, variable.changed,
              &KvRxEventImpl::fire_sysVarChanged);
