@@ -355,6 +355,14 @@ TEST_F(Blocks, erasedMarkersAreReplaced) {
   EXPECT_FALSE(block(id)->openBlockBegin()->isErased() || block(id)->openBlockEnd()->isErased());
 }
 
+TEST_F(Blocks, keepTheirMarkersWhenOtherEntitiesWantTheIds) {
+  const KvDbObjectId id = addBlock(L"Door"), entity = fill(id, 1)[0], begin = block(id)->openBlockBegin()->objectId();
+  const auto open = [](const KvDbObjectId& each) { return KvDbObjectPtr(each.safeOpenObject(KvDb::kForWrite)); };
+  EXPECT_EQ(errorCodeOf([&] { open(begin)->swapIdWith(entity); }), eWrongClass);
+  EXPECT_EQ(errorCodeOf([&] { open(entity)->swapIdWith(begin); }), eWrongClass);
+  EXPECT_EQ(errorCodeOf([&] { open(begin)->handOverTo(KvDbObjectPtr(open(entity)->clone())); }), eWrongClass);
+}
+
 TEST_F(Blocks, copiesHaveEntitiesAndMarkersOfTheirOwn) {
   const KvDbObjectId door = addBlock(L"*U");
   const Ids ids = fill(door, 2);

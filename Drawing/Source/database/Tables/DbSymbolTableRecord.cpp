@@ -1,6 +1,7 @@
 #include "DbSymbolTableRecord.h"
 
 #include "Database/DbDatabaseState.h"
+#include "DbBlockBegin.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbDrawingTables.h"
@@ -93,7 +94,9 @@ bool kvdbHasFixedName(const KvDbObject* record) {
 void kvdbCheckSuccessor(const KvDbObject* object, const KvDbObject* successor) {
   const bool isSameKind =
       KvDbSystemInternals::getImpl(object)->isEntity() == KvDbSystemInternals::getImpl(successor)->isEntity();
-  if (!isSameKind || (kvdbIsNeeded(object) && !successor->isKindOf(object->isA()))) throw KvError(eWrongClass);
+  const bool isMarker = object->isKindOf(KvDbBlockBegin::desc()) || object->isKindOf(KvDbBlockEnd::desc());
+  if (!isSameKind || ((isMarker || kvdbIsNeeded(object)) && !successor->isKindOf(object->isA())))
+    throw KvError(eWrongClass);
   if (!object->isKindOf(KvDbSymbolTableRecord::desc()) || KvDbSystemInternals::getImpl(successor)->getProxyStuff())
     return; // a proxy stands for an object of any class
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(object->ownerId().openObject());
