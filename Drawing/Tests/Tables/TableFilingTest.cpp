@@ -162,7 +162,12 @@ TEST_F(TableFiling, keepsAcadAsTheFirstApplication) {
   impl->auditAcadRegApp(&look);
   EXPECT_EQ(look.numErrors() * 10 + look.numFixes(), 10);
   EXPECT_FALSE(table->has(L"ACAD"));
+  database->disableUndoRecording(false);
+  database->startUndoRecord();
   impl->auditAcadRegApp(&fix);
+  database->undo();
+  EXPECT_FALSE(table->has(L"ACAD"));
+  database->redo();
   EXPECT_EQ(fix.numErrors() * 10 + fix.numFixes(), 22) << "created, and moved";
   EXPECT_EQ(impl->getNameByIndex(0), L"ACAD");
   EXPECT_EQ(table->getAt(L"other"), impl->getByIndex(1));

@@ -67,9 +67,8 @@ bool isUsedByExtendedData(const KvDbObjectId& app) {
 // In files, extended data refers to the records of its applications, and erased records are not saved. Therefore a
 // record that is in use cannot be erased.
 KvResult KvDbRegAppTableRecord::subErase(bool erasing) {
-  const bool isNeeded =
-      erasing && isDBRO() &&
-      (objectId() == database()->getRegAppAcadId() || (!isUndoing() && isUsedByExtendedData(objectId())));
+  const bool isNeeded = erasing && isDBRO() && !isUndoing() &&
+                        (objectId() == database()->getRegAppAcadId() || isUsedByExtendedData(objectId()));
   return isNeeded ? eCannotBeErased : KvDbSymbolTableRecord::subErase(erasing);
 }
 
