@@ -159,6 +159,21 @@ TEST_F(Tags, getNoScaleFromWorkThatIsTakenBack) {
   EXPECT_FALSE(hasScale()) << "after an abort";
 }
 
+TEST_F(Tags, areNotChangedByASaveIfTheirDataWereErased) {
+  const KvDbObjectId id = block(database->getModelSpaceId())->appendKvDbEntity(text());
+  makeAnnotative(openAs(id));
+  const KvDbDictionaryPtr extension = openAs<KvDbDictionary>(openAs(id, KvDb::kForRead)->extensionDictionary());
+  const auto openEntry = [](const KvDbDictionaryPtr& in, const KvString& key) {
+    return openAs<KvDbDictionary>(in->getAt(key), KvDb::kForRead);
+  };
+  const KvDbDictionaryPtr filed =
+      openEntry(openEntry(extension, L"AcDbContextDataManager"), KVDB_ANNOTATIONSCALES_COLLECTION);
+  for (KvDbDictionaryIterator& entry : *filed) EXPECT_EQ(openAs(entry.objectId())->erase(), eOk);
+  database->clearUndo();
+  fileOf(database, {KvDb::kDwg, KvDb::vAC15});
+  EXPECT_FALSE(database->hasUndo());
+}
+
 TEST_F(Tags, becomePlainEntitiesWithTheOthersOfABlock) {
   const KvDbObjectId room = addBlock(L"Room");
   place(door, {1, 0, 0}, room);
