@@ -2,6 +2,7 @@
 #include "DbIndexFilterManager.h"
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
+#include "DbMInsertBlock.h"
 #include "DbSelectionSet.h"
 #include "DbSpatialFilter.h"
 #include "DbViewport.h"
@@ -165,6 +166,16 @@ TEST_F(Picking, endsAlsoForABillionNestedReferences) {
   names[place(inner, {20, -15, 0})->objectId()] = 'n';
   EXPECT_EQ(picked(Pick::kCrossing, {{19, -16, 0}, {30, -13, 0}}), "n");
   EXPECT_EQ(picked(Pick::kWindow, {{19, -16, 0}, {30, -13, 0}}), "n");
+}
+
+TEST_F(Picking, endsAlsoForABillionCells) {
+  const KvDbMInsertBlockPtr grid = KvDbMInsertBlock::createObject();
+  grid->setBlockTableRecord(door);
+  grid->setPosition({20, -15, 0});
+  grid->setRows(32767);
+  grid->setColumns(32767);
+  names[openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(grid)] = 'g';
+  EXPECT_EQ(picked(Pick::kCrossing, {{19, -16, 0}, {30, -13, 0}}), "g");
 }
 
 TEST_F(Picking, keepsTheMethodAndFollowsTheFilter) {

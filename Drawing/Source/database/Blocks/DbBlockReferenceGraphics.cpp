@@ -200,10 +200,12 @@ void KvDbBlockReferenceImpl::draw(const KvDbBlockReference* reference, KvGiCommo
   });
 }
 
-// Draws the box of the reference if a selection or a measurement has entered too many nested references.
+// Draws the box of the reference if a selection or a measurement has entered too many nested references or cells.
 static bool drawsOnlyBox(const KvDbBlockReference* reference, const KvDbBlockReferenceImpl* impl,
                          const KvDbBlockTableRecord* block, KvGiCommonDraw* draw, KvGiWorldGeometry* world) {
-  if (!block || kvdbShowsPlaceholder(block) || KvBlockMeasuring::mayEnter(impl)) return false;
+  const KvBlockGrid grid = impl->grid();
+  const size_t cells = draw->isMeasuring() ? 1 : size_t(grid.rows) * size_t(grid.columns);
+  if (!block || kvdbShowsPlaceholder(block) || KvBlockMeasuring::mayEnter(impl, cells)) return false;
   KvGeExtents3d box;
   if (reference->KvDbBlockReference::getGeomExtents(box) != eOk) return true;
   const KvGePoint3d ends[] = {box.minPoint(), box.maxPoint()};

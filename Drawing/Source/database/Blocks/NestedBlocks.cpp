@@ -23,8 +23,8 @@ bool KvBlockMeasuring::isAmong(const KvDbObjectId& block) {
   return false;
 }
 
-bool KvBlockMeasuring::mayEnter(const KvDbEntityImpl* reference) {
-  return !t_pInnermost || t_pInnermost->m_pFirst->m_budget.mayEnter(reference);
+bool KvBlockMeasuring::mayEnter(const KvDbEntityImpl* reference, size_t cells) {
+  return !t_pInnermost || t_pInnermost->m_pFirst->m_budget.mayEnter(reference, cells);
 }
 
 const KvGeExtents3d* KvBlockMeasuring::known(int layerFlags) const {

@@ -13,15 +13,17 @@ class KvDbEntityImpl;
 // limit, so the work grows in proportion to the size of the drawing.
 class KvNestingBudget {
 public:
-  bool mayEnter(const KvDbEntityImpl* reference) {
+  // `cells` is the number of cells of the reference that the traversal visits: a single one may have a billion.
+  bool mayEnter(const KvDbEntityImpl* reference, size_t cells = 1) {
     if (m_met.insert(reference).second) m_left += kForEachReference;
-    if (m_left == 0) return false;
-    --m_left;
+    const size_t cost = 1 + cells / kCellsForOne;
+    if (m_left < cost) return false;
+    m_left -= cost;
     return true;
   }
 
 private:
-  static constexpr size_t kAtFirst = 10000, kForEachReference = 1000;
+  static constexpr size_t kAtFirst = 10000, kForEachReference = 1000, kCellsForOne = 10;
   size_t m_left = kAtFirst;
   std::unordered_set<const KvDbEntityImpl*> m_met;
 };
@@ -39,7 +41,7 @@ public:
   bool mustStop() const; // the block is already being measured, or is nested too deeply for the stack
   static bool isAmong(const KvDbObjectId& block);
   // If it returns false, use the extents of the referenced block as a whole instead of visiting its entities.
-  static bool mayEnter(const KvDbEntityImpl* reference);
+  static bool mayEnter(const KvDbEntityImpl* reference, size_t cells = 1);
 
   // The extents of the block if they were measured since the outermost scope began, else null. They are also reused for
   // blocks that contain themselves.
