@@ -196,14 +196,21 @@ TEST_F(SplitTag, isPutTogetherAgain) {
 
 TEST_F(SplitTag, isPutTogetherByAnAuditThatRepairs) {
   const KvDbObjectId notes = addLayer(L"Notes"), atOne = addScaleLayer(L"Notes @ 1", L"1:1", notes),
-                     atFifty = addScaleLayer(L"Notes @ 50", L"1:50", notes);
-  for (const KvDbObjectId& piece : {addPiece({4, 2, 0}, 1, atOne), addPiece({40, 20, 0}, 50, atFifty)})
+                     atFifty = addScaleLayer(L"Notes @ 50", L"1:50", notes),
+                     damaged = addScaleLayer(L"Notes @ 5", L"1:1", notes);
+  const KvDbDictionaryPtr data = openAs<KvDbDictionary>(openAs(damaged)->extensionDictionary());
+  const KvDbXrecordPtr info = data->getAt(L"ASDK_XREC_ANNO_SCALE_INFO", KvDb::kForWrite);
+  EXPECT_EQ(info->setFromRbChain(listOf({KvResBuf::newRb(90, KvInt32(1)), KvResBuf::newRb(330, notes)})), eOk);
+  for (const KvDbObjectId& piece :
+       {addPiece({4, 2, 0}, 1, atOne), addPiece({40, 20, 0}, 50, atFifty), addPiece({7, 0, 0}, 1, damaged)})
     openAs(piece)->setXData(
         listOf({KvResBuf::newRb(1001, KvString(L"AcadAnnotativeDecomposition")), KvResBuf::newRb(1070, KvInt16(1))}));
-  KvDbAuditInfo info;
-  info.setFixErrors(true);
-  database->auditDatabase(&info);
-  EXPECT_EQ(pieces(database), "Notes: *1:1 4,2 x1; Notes: *1:50 40,20 x50; ");
+  KvDbAuditInfo repair, after;
+  repair.setFixErrors(true);
+  database->auditDatabase(&repair);
+  EXPECT_EQ(pieces(database), "Notes: *1:1 4,2 x1; Notes: *1:50 40,20 x50; Notes @ 5: nothing; ");
+  database->auditDatabase(&after);
+  EXPECT_EQ(after.numErrors(), 0);
 }
 
 struct ForOlderPrograms : SplitTag {

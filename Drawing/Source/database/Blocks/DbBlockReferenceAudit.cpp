@@ -17,7 +17,7 @@ void KvDbBlockReferenceImpl::audit(KvObjectAudit& audit) {
 void KvDbBlockReferenceImpl::auditScaleLayer(KvObjectAudit& audit) {
   KvDbObjectId former;
   if (kvdbGetDecompositionXdata(this).isNull() || kvdbIsAnnotationCompositionDisabled() ||
-      kvdbGetScaleFromLayer(layerId(), &former).isErased())
+      kvdbGetAnnotationScaleFromLayer(layerId(), &former).isNull())
     return;
   if (former.isErased()) former = database()->getLayerZeroId();
   audit.repair(audit.text(msgLayer, kvDbGetObjectIdName(layerId())), audit.text(msgIsInvalid),
