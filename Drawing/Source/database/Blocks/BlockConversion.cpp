@@ -18,6 +18,7 @@
 #include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
 #include "Objects/ObjectAudit.h"
+#include "Objects/ReferenceCheck.h"
 #include "DbBlockReferenceImpl.h"
 #include "DbSortentsTableImpl.h"
 #include <set>
@@ -315,7 +316,9 @@ void KvDbBlockTableRecordImpl::updateAnonymousName(size_t position) {
 // --- block references. Their attributes are converted as separate objects.
 
 bool KvDbBlockReferenceImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) const {
-  return m_blockRecordId.isNull() ? type == KvDb::kDwg : !kvdbNeededInFile(database(), m_blockRecordId).isNull();
+  const KvDbObjectId block = kvdbNeededInFile(database(), m_blockRecordId);
+  if (type != KvDb::kDwg) return kvdbRefersTo(block, KvDbBlockTableRecord::desc()); // DXF files need its name
+  return m_blockRecordId.isNull() || !block.isNull();
 }
 
 void KvDbBlockReferenceImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {

@@ -23,8 +23,8 @@ void unhideForOldFile(KvDbLayerTableRecord* layer) {
     setSystemLayerState(layer, L"Special layer for Autodesk lights, do not use", true);
   KvString name = base;
   {
-    const KvDbSymbolTablePtr table = layer->ownerId().safeOpenObject();
-    for (int number = 1; table->has(name); ++number) name.format(L"%ls%d", base.c_str(), number);
+    const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(layer->ownerId().openObject());
+    for (int number = 1; !table.isNull() && table->has(name); ++number) name.format(L"%ls%d", base.c_str(), number);
   }
   implOf<KvDbLayerTableRecordImpl>(layer)->setName(name);
 }

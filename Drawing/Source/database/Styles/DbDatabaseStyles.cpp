@@ -106,7 +106,7 @@ static const KvChar* childSuffixOf(const KvRxClass* cls) {
 }
 
 static KvDbObjectId siblingOf(const KvDbDimStyleTableRecord* style, const KvString& name) {
-  const KvDbDimStyleTablePtr table = style->ownerId().openObject();
+  const KvDbDimStyleTablePtr table = KvDbDimStyleTable::cast(style->ownerId().openObject());
   return table.isNull() ? KvDbObjectId() : table->getAt(name);
 }
 

@@ -8,8 +8,8 @@
 
 void kvdbMakeUniqueRecordName(const KvDbSymbolTableRecord* record, KvString& name, KvCodePageId codePage) {
   constexpr int kLongest = 25;
-  const KvDbSymbolTablePtr table = record->ownerId().safeOpenObject();
-  if (!table->has(name)) return;
+  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(record->ownerId().openObject());
+  if (table.isNull() || !table->has(name)) return; // in damaged drawings, a record may have another owner
   // Saving may shorten thousands of names to the same one, so the counter continues where it stopped.
   const KvDbConversion* pass = KvDbDatabaseState::getImpl(table->database())->conversion();
   KvNameSuffixCounter fresh;

@@ -64,7 +64,8 @@ void kvdbRenameDependentRecords(const KvDbObjectId& block, const KvString& forme
     const KvString name = record->getName();
     if (name.left(former.getLength()).iCompare(former) != 0) continue;
     const KvString renamed = present + name.mid(former.getLength());
-    if (const KvDbSymbolTablePtr table = record->ownerId().safeOpenObject(); !table->has(renamed))
+    if (const auto table = KvDbSymbolTable::cast(record->ownerId().openObject());
+        table.isNull() || !table->has(renamed))
       writing<KvDbSymbolTableRecordImpl>(record)->setName(renamed);
   }
   if (const KvDbBlockTableRecordPtr opened = block.safeOpenObject(); kvdbHasOwnXrefDatabase(opened)) {

@@ -444,6 +444,21 @@ TEST_F(DwgDamage, leavesDrawingsThatCanBeSavedAsDxfToo) {
     }
     asserted("multiply owned object"); // it is written once
   }
+  const KvDbObjectId layers = database->getLayerTableId(),
+                     renamed = addRecord<KvDbLayerTableRecord>(layers, L"Outer walls"); // AC1009 has no blanks in names
+  const struct {
+    const char* name;
+    KvDbObjectId object, from, to;
+  } kReferences[] = {{"a reference shows a dictionary", entrance, door, folder},
+                     {"a layer belongs to a line", renamed, layers, lines[0]}};
+  for (const auto& each : kReferences) {
+    SCOPED_TRACE(each.name);
+    FileParts parts(file());
+    ASSERT_TRUE(parts.redirect(each.object, each.from, each.to));
+    const KvDbDatabasePtr drawing = read(parts.file());
+    for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC32})
+      EXPECT_EQ(failureOf([&] { throughFile(drawing, {KvDb::kDxf, version}); }), "") << version;
+  }
 }
 
 } // namespace
