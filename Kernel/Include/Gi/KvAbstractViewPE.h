@@ -103,9 +103,12 @@ public:
   // `extents` already has a value.
   virtual bool plotExtents(const KvRxObject* vp, KvGeBoundBlock3d& extents, bool extendOnly = false,
                            bool isValid = false, const KvGeMatrix3d* worldToEye = nullptr) const;
-  // Fits the field of the view to the block (null: to viewExtents), enlarged by the factor. The field keeps its
-  // proportions, and the view its stored target. Returns false and changes nothing if the block is empty or not finite.
+  // Fits the field of the view to the block (null: to viewExtents), enlarged by the factor. The field has the
+  // proportions below, and the view keeps its stored target. Returns false and changes nothing if the block is empty or
+  // not finite.
   virtual bool zoomExtents(KvRxObject* vp, const KvGeBoundBlock3d* extents = nullptr, double factor = 1.02) const;
+  // Width / height: those of a graphics view on its device, and those that the field of any other view has already.
+  virtual double proportions(const KvRxObject* vp) const { return fieldWidth(vp) / fieldHeight(vp); }
 
   // --- plotting
   virtual bool isPlotting(const KvRxObject*) const { return false; }

@@ -105,11 +105,11 @@ bool KvAbstractViewPE::zoomExtents(KvRxObject* vp, const KvGeBoundBlock3d* exten
   if (block.isEmpty() || !(factor > 0)) return false;
   const KvGeVector2d center(block.center().x, block.center().y);
   const KvGeVector3d size = (block.maxPoint() - block.minPoint()) * factor;
-  const double oldWidth = fieldWidth(vp), oldHeight = fieldHeight(vp), ratio = oldWidth / oldHeight;
+  const double ratio = proportions(vp);
   double width = size.x, height = size.y;
   if (width <= 1e-10 && height <= 1e-10) {
-    width = oldWidth;
-    height = oldHeight;
+    width = fieldWidth(vp);
+    height = fieldHeight(vp);
   } else if (ratio > 0 && std::isfinite(ratio)) {
     width = std::max(size.x, size.y * ratio);
     height = std::max(size.y, size.x / ratio);

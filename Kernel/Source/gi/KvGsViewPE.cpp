@@ -2,6 +2,7 @@
 
 #include "Gi/KvAbstractViewPE.h"
 #include "Gs/KvGsViewImpl.h"
+#include <cmath>
 
 namespace {
 
@@ -68,6 +69,12 @@ public:
   bool viewExtents(const KvRxObject* vp, KvGeBoundBlock3d& extents) const override {
     const KvGsViewImplPtr view = KvGsViewImpl::cast(vp);
     return !view.isNull() && view->viewExtents(extents);
+  }
+  double proportions(const KvRxObject* vp) const override {
+    KvGsDCRectDouble area;
+    viewOf(vp)->getViewport(area);
+    const KvGeVector2d size = area.max - area.min;
+    return size.x != 0 && size.y != 0 ? std::abs(size.x / size.y) : KvAbstractViewPE::proportions(vp);
   }
   bool isPlotting(const KvRxObject* vp) const override {
     const KvGiContext* context = viewOf(vp)->userGiContext();

@@ -72,6 +72,10 @@ TEST_F(View, fitsWhatItShowsIntoItsRectangle) {
         EXPECT_TRUE(KvGeExtents3d(extents.minPoint(), extents.maxPoint()).contains(seen)) << c.name;
       }
       ASSERT_TRUE(camera->zoomExtents(view, &extents, 1.5)) << c.name;
+      const KvGeVector3d size = (extents.maxPoint() - extents.minPoint()) * 1.5;
+      const double ratio = std::abs(double(rectangle.max.x - rectangle.min.x) / (rectangle.max.y - rectangle.min.y));
+      EXPECT_NEAR(view->fieldWidth(), std::max(size.x, size.y * ratio), 1e-9) << c.name;
+      EXPECT_NEAR(view->fieldHeight(), view->fieldWidth() / ratio, 1e-9) << c.name;
 
       const KvGePoint3d middle = view->worldToDeviceMatrix() * view->target();
       EXPECT_NEAR(middle.x, (rectangle.min.x + rectangle.max.x) / 2.0, 1e-9) << c.name;
