@@ -1,6 +1,7 @@
 #include "DbTextImpl.h"
 
 #include "DbDatabase.h"
+#include "DbSymUtl.h"
 #include "DbTextStyleTableRecord.h"
 #include "Gi/KvGiContext.h"
 #include "Gi/KvGiTextStyle.h"
@@ -95,7 +96,9 @@ KvGePoint2d KvDbTextImpl::takePoint(const KvGePoint3d& world) {
 // --- style
 
 KvDbObjectId KvDbTextImpl::styleId() const {
-  return m_styleId.isNull() && database() ? database()->getTextStyleStandardId() : m_styleId;
+  if (!m_styleId.isNull() || !database()) return m_styleId;
+  const KvDbObjectId standard = KvDbSymUtil::textStyleStandardId(database()); // not always the first style
+  return standard.isNull() ? database()->getTextStyleStandardId() : standard;
 }
 
 void KvDbText::setTextStyle(KvDbObjectId style) {

@@ -85,6 +85,14 @@ TEST_F(Texts, takeStyleAndHeightOfTheDrawingUnlessTheyHaveTheirOwn) {
   EXPECT_THROW(own->setTextStyle(database->getLayerZeroId()), KvError);
 }
 
+TEST_F(Texts, haveTheStyleStandardInFilesThatNameNone) {
+  openAs<KvDbTextStyleTableRecord>(database->getTextStyleStandardId())->setName(L"Notes");
+  const KvDbObjectId standard = addRecord<KvDbTextStyleTableRecord>(database->getTextStyleTableId(), L"STANDARD");
+  const KvDbTextPtr title = text();
+  title->setTextStyle(standard);
+  EXPECT_EQ(roundTrip(title, {Via::kDxf})->textStyle(), standard);
+}
+
 TEST_F(Texts, attributesAreMadeAfterTheirDefinition) {
   const KvDbAttributeDefinitionPtr definition = tagged<KvDbAttributeDefinition>();
   EXPECT_EQ(definition->setColorIndex(2), eOk);
