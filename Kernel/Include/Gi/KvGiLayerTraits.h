@@ -1,4 +1,5 @@
-// KvGiLayerTraits: receives the properties of a layer.
+// KvGiLayerTraits: receives the properties of a layer. An object that sets none of them is not regarded as a layer, and
+// its flags are ignored.
 #pragma once
 
 #include "KvGiDrawableTraits.h"

@@ -16,21 +16,22 @@ constexpr int kPlotStyleByLayer = 0, kPlotStyleByBlock = 1;
 template<class Values> class LayerReader : public KvStaticRxObject<KvGiLayerTraits> {
 public:
   explicit LayerReader(Values& values) : m_values(values) {}
-  bool isOfLayer() const { return m_isOfLayer; }
-  void setColor(const KvCmEntityColor& color) override {
-    m_isOfLayer = true;
-    m_values.trueColor = color;
-  }
+  bool isOfLayer() const { return m_isOfLayer; } // only layers set any of these properties
+  void setColor(const KvCmEntityColor& color) override { set().trueColor = color; }
   void setPlotStyleName(KvDb::PlotStyleNameType type, KvDbStub* id) override {
-    m_values.plotStyleNameType = type;
+    set().plotStyleNameType = type;
     m_values.plotStyleNameId = id;
   }
-  void setLinetype(KvDbStub* id) override { m_values.lineType = id; }
-  void setLineWeight(KvDb::LineWeight weight) override { m_values.lineWeight = weight; }
-  void setMaterial(KvDbStub* id) override { m_values.material = id; }
-  void setTransparency(const KvCmTransparency& transparency) override { m_values.transparency = transparency; }
+  void setLinetype(KvDbStub* id) override { set().lineType = id; }
+  void setLineWeight(KvDb::LineWeight weight) override { set().lineWeight = weight; }
+  void setMaterial(KvDbStub* id) override { set().material = id; }
+  void setTransparency(const KvCmTransparency& transparency) override { set().transparency = transparency; }
 
 private:
+  Values& set() {
+    m_isOfLayer = true;
+    return m_values;
+  }
   Values& m_values;
   bool m_isOfLayer = false;
 };

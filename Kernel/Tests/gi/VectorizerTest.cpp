@@ -19,7 +19,8 @@ Drawer dotAt(double x) {
 
 struct Layer : Sketch {
   KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override {
-    if (const auto layerTraits = KvGiLayerTraits::cast(traits); !layerTraits.isNull()) layerTraits->setColor({});
+    if (const auto layerTraits = KvGiLayerTraits::cast(traits); !layerTraits.isNull())
+      layerTraits->setLinetype(nullptr);
     return flags;
   }
 };
