@@ -80,7 +80,7 @@ void KvDbBlockTableRecordImpl::auditReferences(KvObjectAudit& audit) {
     return reference.isNull() || implOf<KvDbBlockReferenceImpl>(reference)->getBlockRecordId() == objectId();
   };
   for (KvUInt32 i = 0; i < m_references.size(); ++i) {
-    const KvDbObjectId id = m_references[i];
+    const KvDbObjectId id = m_references.getAt(i);
     if (id.isErased() || (refersHere(id) && met.insert(id).second)) continue;
     audit.repairEntry(audit.text(msgDoesNotBelongHere, kvDbGetObjectIdName(id)), msgRemoved,
                       [&] { removeReferenceId(static_cast<KvDbBlockTableRecord*>(audit.object()), id); });

@@ -76,20 +76,21 @@ void KvDbLayoutImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvD
 
 void KvDbLayoutImpl::auditViewports(KvObjectAudit& audit) {
   const KvDbMTMutexAutoLock lock(&m_viewports, database()); // see validateLists
-  for (const KvDbObjectId& id : KvDbObjectIdArray(m_viewports)) {
+  const KvDbObjectIdArray &viewports = m_viewports, &stack = m_viewportStack;
+  for (const KvDbObjectId& id : KvDbObjectIdArray(viewports)) {
     if (isViewportEntity(id)) continue;
     if (!audit.reportInvalid(audit.text(msgViewportMissing, kvDbGetObjectIdName(id)), msgRemoved)) continue;
     m_viewports.remove(id);
     m_viewportStack.remove(id);
   }
   const auto isWrong = [](const KvDbObjectId& id) { return !id.isNull() && !isViewportEntity(id); };
-  if (const auto wrong = std::find_if(m_viewportStack.begin(), m_viewportStack.end(), isWrong);
-      wrong != m_viewportStack.end() && std::none_of(m_viewports.begin(), m_viewports.end(), isWrong) &&
+  if (const auto wrong = std::ranges::find_if(stack, isWrong);
+      wrong != stack.end() && std::ranges::none_of(viewports, isWrong) &&
       audit.reportInvalid(audit.text(msgViewportMissing, kvDbGetObjectIdName(*wrong)), msgRebuilt))
     setListsStale();
   // the missing viewports have been reported already
-  const auto first = std::find_if(m_viewports.begin(), m_viewports.end(), isViewportEntity);
-  if (first != m_viewports.end() && !isViewportOf(*first, m_PaperSpaceId) &&
+  const auto first = std::ranges::find_if(viewports, isViewportEntity);
+  if (first != viewports.end() && !isViewportOf(*first, m_PaperSpaceId) &&
       audit.reportInvalid(audit.text(msgNotOverallViewport, kvDbGetObjectIdName(*first)), msgRebuilt))
     setListsStale();
 }

@@ -84,11 +84,12 @@ void KvObjectAudit::checkPositive(double& value, KvMessage what, double repair) 
     value = repair;
 }
 
-void KvObjectAudit::checkFinite(std::initializer_list<double*> numbers) {
+bool KvObjectAudit::checkFinite(std::initializer_list<double*> numbers) {
   const auto isFinite = [](const double* number) { return std::isfinite(*number); };
-  if (std::ranges::all_of(numbers, isFinite) || !reportInvalid(text(msgNotFinite), msgSetToZero)) return;
+  if (std::ranges::all_of(numbers, isFinite) || !reportInvalid(text(msgNotFinite), msgSetToZero)) return false;
   for (double* number : numbers)
     if (!isFinite(number)) *number = 0;
+  return true;
 }
 
 // While a file is read, the application is not asked, and nothing is taken back.

@@ -43,8 +43,8 @@ public:
     return report(value, text(msgIsInvalid), text(repair));
   }
   void checkPositive(double& value, KvMessage what, double repair); // an error unless finite and above 1e-10
-  // Reports numbers that are infinite or undefined, all as one error, and sets them to 0.
-  void checkFinite(std::initializer_list<double*> numbers);
+  // Reports numbers that are infinite or undefined, all as one error, and sets them to 0. Returns whether it did so.
+  bool checkFinite(std::initializer_list<double*> numbers);
 
   // Reports one error and, if errors are repaired, runs `steps`, with the object ready to be changed. If they throw a
   // KvError, their changes are taken back, and the error counts as found but not as fixed. Returns whether it is fixed.

@@ -17,8 +17,10 @@ void KvDbLinetypeTableRecordImpl::audit(KvObjectAudit& audit) {
   }
   double length = 0;
   for (KvUInt32 i = 0; i < dashes().size(); ++i) {
-    KvGiLinetypeDash& each = dash(static_cast<int>(i));
-    audit.checkFinite({&each.length, &each.shapeScale, &each.shapeRotation, &each.shapeOffset.x, &each.shapeOffset.y});
+    KvGiLinetypeDash each = dashes()[i]; // a copy, since other threads may read the pattern
+    if (audit.checkFinite(
+            {&each.length, &each.shapeScale, &each.shapeRotation, &each.shapeOffset.x, &each.shapeOffset.y}))
+      dash(static_cast<int>(i)) = each;
     length += std::abs(each.length);
   }
   if (!std::isfinite(patternLength()) &&
