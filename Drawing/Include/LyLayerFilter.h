@@ -106,6 +106,6 @@ public:
 
 private:
   KvDbObjectIdArray m_ids;
-  std::unordered_set<KvDbStub*> m_members; // the same ids
+  std::unordered_multiset<KvDbStub*> m_members; // the same ids
 };
 using KvLyLayerGroupPtr = KvSmartPtr<KvLyLayerGroup>;

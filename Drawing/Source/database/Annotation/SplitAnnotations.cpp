@@ -40,9 +40,13 @@ public:
     if (layer.isNull() || layer->isDependent()) return;
     const KvDbObjectContextDataPtr own = scales->defaultOrFirst();
     const KvDbObjectId base = impl->layerId(), ownLayer = layerFor(base, *own->context());
-    for (KvDbObjectContextDataIterator it(scales); !it.done(); it.next())
-      if (const KvDbObjectContextDataPtr data = it.contextData(); data != own && data->context())
-        addPiece(entity, data, own, block, layerFor(base, *data->context()));
+    KvDbEntityPtr plain; // a copy without the data of its scales, which each piece would copy again
+    for (KvDbObjectContextDataIterator it(scales); !it.done(); it.next()) {
+      const KvDbObjectContextDataPtr data = it.contextData();
+      if (data == own || !data->context()) continue;
+      if (plain.isNull()) implOf<KvDbEntityImpl>(plain = entity->clone())->dropContextDataManager();
+      markAsSplit(addPiece(plain, data, own, block, layerFor(base, *data->context())), id);
+    }
     entity->assertWriteEnabled();
     impl->setLayer(ownLayer, true);
     m_listed.push_back(id);
@@ -50,15 +54,14 @@ public:
   const std::vector<KvDbObjectId>& listed() const { return m_listed; }
 
 private:
-  void addPiece(const KvDbEntity* entity, const KvDbObjectContextData* data, const KvDbObjectContextData* own,
-                KvDbBlockTableRecord* block, const KvDbObjectId& layer) {
-    const KvDbEntityPtr piece = entity->clone();
+  KvDbEntityPtr addPiece(const KvDbEntity* plain, const KvDbObjectContextData* data, const KvDbObjectContextData* own,
+                         KvDbBlockTableRecord* block, const KvDbObjectId& layer) {
+    const KvDbEntityPtr piece = plain->clone();
     KvDbEntityImpl* impl = implOf<KvDbEntityImpl>(piece);
     impl->copyFromContextData(piece, data, own);
-    impl->dropContextDataManager();
     m_listed.push_back(block->appendKvDbEntity(piece));
     impl->setLayer(layer, true);
-    markAsSplit(piece, entity->objectId());
+    return piece;
   }
 
   KvDbObjectId layerFor(const KvDbObjectId& base, const KvDbObjectContext& scale) {

@@ -103,7 +103,7 @@ void KvLyLayerGroup::addLayerId(const KvDbObjectId& id) {
 }
 void KvLyLayerGroup::removeLayerId(const KvDbObjectId& id) {
   m_ids.remove(id);
-  if (!m_ids.contains(id)) m_members.erase(id);
+  m_members.extract(id); // one of them
 }
 const KvDbObjectIdArray& KvLyLayerGroup::layerIds() const { return m_ids; }
 bool KvLyLayerGroup::filter(KvDbLayerTableRecord* layer) const {
