@@ -1,12 +1,15 @@
 // Operations in growing drawings: the time for sixteen times as many objects, divided by the time for the first
 // number. 16 is linear, 256 quadratic.
+#include "DbAnnotationScale.h"
 #include "DbBlockTable.h"
 #include "DbDatabase.h"
 #include "DbDatabaseReactor.h"
 #include "DbDictionary.h"
+#include "DbEntityExtensions.h"
 #include "DbEntitySequence.h"
 #include "DbHostAppServices.h"
 #include "DbLine.h"
+#include "DbObjectContextInterface.h"
 #include "DbObjectReactor.h"
 #include "DbSortentsTable.h"
 #include "DbSymUtl.h"
@@ -15,6 +18,7 @@
 #include "DbTextStyleTableRecord.h"
 #include "DbViewport.h"
 #include "DbXrecord.h"
+#include "KvMemoryStream.h"
 #include "KvToolKit.h"
 #include "Timing.h"
 #include "XRefMan.h"
@@ -114,10 +118,10 @@ auto lookUpAfterLayoutSwitches(Growing& in) {
 }
 
 auto suggestNames(Growing& in) {
-  const auto images = KvDbDictionaryPtr(in.drawing->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite));
+  const auto images = openAs<KvDbDictionary>(in.drawing->getNamedObjectsDictionaryId());
   return [&in, images] {
     for (int i = 0; i < in.count; ++i)
-      images->setAt(images->suggestName(L"image.png", 100), KvDbXrecord::createObject());
+      images->setAt(images->suggestName(i % 2 ? L"image.png" : L"plan.png", 100), KvDbXrecord::createObject());
   };
 }
 
@@ -128,6 +132,27 @@ auto findEntries(Growing& in) {
   return [all, ids] {
     const KvDbDictionaryIteratorPtr it = all->newIterator();
     for (const KvDbObjectId& id : ids) it->setPosition(id);
+  };
+}
+
+auto takeFirstEntry(Growing& in) {
+  const KvDbObjectId id =
+      openAs<KvDbDictionary>(in.drawing->getNamedObjectsDictionaryId())->setAt(L"All", KvDbDictionary::createObject());
+  for (int i = 0; i < in.count; ++i) openAs<KvDbDictionary>(id)->setAt(in.name(i), KvDbXrecord::createObject());
+  return [&in, id] {
+    for (int i = 0; i < in.count; ++i)
+      kvThrowIfFailed(openAs(openAs<KvDbDictionary>(id, KvDb::kForRead)->newIterator()->objectId())->erase());
+  };
+}
+
+auto takeFirstLayer(Growing& in) {
+  in.addLayers();
+  return [&in] {
+    for (int i = 0; i < in.count; ++i) {
+      const auto it = openAs<KvDbSymbolTable>(in.drawing->getLayerTableId(), KvDb::kForRead)->newIterator();
+      it->step(); // the layer "0" remains
+      kvThrowIfFailed(it->getRecord(KvDb::kForWrite)->erase());
+    }
   };
 }
 
@@ -209,6 +234,21 @@ auto addViewports(Growing& in) {
   };
 }
 
+auto saveScalesForOldVersions(Growing& in) { // as objects of their own
+  const KvDbTextPtr text = KvDbText::createObject();
+  openAs<KvDbBlockTableRecord>(in.drawing->getModelSpaceId())->appendKvDbEntity(text);
+  kvThrowIfFailed(KvDbAnnotativeObjectPE::cast(text)->setAnnotativeState(text, true));
+  for (int i = 0; i < in.count; ++i) {
+    const KvDbAnnotationScalePtr scale = KvDbAnnotationScale::createObject();
+    kvThrowIfFailed(scale->setName(in.name(i)));
+    kvThrowIfFailed(scale->setDrawingUnits(i + 2));
+    kvThrowIfFailed(
+        in.drawing->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION)->addContext(scale));
+    kvThrowIfFailed(KvDbObjectContextInterface::cast(text)->addContext(text, scale));
+  }
+  return [&in] { in.drawing->writeFile(KvMemoryStream::createNew(), {KvDb::kDwg, KvDb::vAC18}); };
+}
+
 // --- fonts
 
 auto measureInMissingFonts(Growing& in) {
@@ -253,6 +293,8 @@ KV_GROWTH(lookUpAfterInserts, 500);
 KV_GROWTH(lookUpAfterLayoutSwitches, 500);
 KV_GROWTH(suggestNames, 500);
 KV_GROWTH(findEntries, 1000);
+KV_GROWTH(takeFirstEntry, 1000);
+KV_GROWTH(takeFirstLayer, 1000);
 KV_GROWTH(takeFirst, 1000);
 KV_GROWTH(takeFirstOfSequence, 1000);
 KV_GROWTH(changeDrawOrder, 5000);
@@ -260,5 +302,6 @@ KV_GROWTH(notifyOfObject, 1000);
 KV_GROWTH(notifyOfDrawing, 1000);
 KV_GROWTH(freezeLayers, 100);
 KV_GROWTH(addViewports, 100);
+KV_GROWTH(saveScalesForOldVersions, 100);
 KV_GROWTH(measureInMissingFonts, 100);
 KV_GROWTH(unloadXref, 500);

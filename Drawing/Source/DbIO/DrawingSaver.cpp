@@ -29,6 +29,7 @@
 #include "LayerStates/XrefLayerStates.h"
 #include "Layouts/DbLayoutImpl.h"
 #include "Objects/Conversion.h"
+#include "Objects/ErasedRow.h"
 #include "OwnedIds.h"
 #include "Paging/DbPager.h"
 #include "DbSymbolTable.h"
@@ -116,7 +117,10 @@ struct SavingBound {
 class LeftOut {
 public:
   explicit LeftOut(std::vector<KvDbObjectId> ids) : m_ids(std::move(ids)) { markErased(kErased); }
-  ~LeftOut() { markErased(0); }
+  ~LeftOut() {
+    markErased(0);
+    if (!m_ids.empty()) KvErasedRow::noteUnerased(m_ids[0].originalDatabase());
+  }
   LeftOut(const LeftOut&) = delete;
   LeftOut& operator=(const LeftOut&) = delete;
 

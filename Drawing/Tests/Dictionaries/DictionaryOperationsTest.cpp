@@ -84,6 +84,10 @@ TEST_F(DictionaryOperations, suggestFreeNames) {
   root->remove(L"my plot_1");
   EXPECT_EQ(suggest(L"My Plot.pc3", 31), "My Plot_1");
   EXPECT_EQ(suggest(L"ABCDE", 5), "ABC_1");
+  add(L"ABC_1");
+  EXPECT_EQ(suggest(L"ABCDE", 5), "ABC_2");
+  root->setName(L"ABC_1", L"other");
+  EXPECT_EQ(suggest(L"ABCDE", 5), "ABC_1");
   EXPECT_EQ(suggest(L"A", 1), "");
 }
 

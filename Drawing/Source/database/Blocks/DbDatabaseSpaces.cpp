@@ -45,8 +45,7 @@ void KvDbDrawingSpaces::updateEntLastCache(const KvDbObjectId& space) {
   m_place = {};
 }
 
-// Merges the lists of the two spaces, each in its own order. Erased entities are included, so that erasing does not
-// change the order.
+// Merges the lists of the two spaces, each in its own order, without the erased entities.
 class KvDbDrawingSpaces::Walk {
 public:
   explicit Walk(KvDbDatabase* database)
@@ -55,52 +54,53 @@ public:
     const bool isModelLast = m_spaces.m_lastSpace.isNull() || m_spaces.m_lastSpace == model;
     m_blocks[0] = (isModelLast ? paper : model).safeOpenObject();
     m_blocks[1] = (isModelLast ? model : paper).safeOpenObject();
-    for (const KvDbBlockTableRecordPtr& block : m_blocks) implOf<KvDbBlockTableRecordImpl>(block)->verifyContent();
+    for (const int i : {0, 1}) (m_lists[i] = implOf<KvDbBlockTableRecordImpl>(m_blocks[i]))->verifyContent();
   }
 
+  KvDbObjectId first() {
+    m_place = {};
+    return next();
+  }
   KvDbObjectId after(KvDbStub* id) {
-    if (!id)
-      restart();
-    else if (!isAt(id) || !isInPlace(0) || !isInPlace(1))
-      for (m_place = {}; !isAt(id) && step();) {
+    if (!isAt(id) || !isInPlace(0) || !isInPlace(1)) {
+      m_place = {};
+      const bool isErased = !KvErasedRow::isLive(id);
+      while (!isAt(id) && step(isErased)) {
       }
-    while (step())
-      if (implOf<KvDbBlockTableRecordImpl>(m_blocks[m_place.list])->isValidEntry(m_place.current))
-        return m_place.current;
-    return KvDbObjectId();
+    }
+    return next();
   }
 
 private:
-  const KvObjectContainer::Entries& entries(int list) const {
-    return implOf<KvDbBlockTableRecordImpl>(m_blocks[list])->entries();
-  }
+  const KvObjectContainer::Entries& entries(int list) const { return m_lists[list]->entries(); }
   bool isAt(KvDbStub* id) const { // a damaged file may list it in both spaces; only the owner's list counts
     return m_place.current == id && KvDbObjectId(id)->ownerId() == m_blocks[m_place.list]->objectId();
-  }
-  void restart() {
-    m_place = {};
-    for (int list = 0; list < 2; ++list) {
-      const size_t first = m_place.next[list] = implOf<KvDbBlockTableRecordImpl>(m_blocks[list])->firstLive();
-      if (first > 0) m_place.passed[list] = entries(list)[first - 1];
-    }
   }
   bool isInPlace(int list) const {
     const size_t next = m_place.next[list];
     return next == 0 || (next <= entries(list).size() && entries(list)[next - 1] == m_place.passed[list]);
   }
-  KvDbStub* head(int list) {
-    size_t& next = m_place.next[list];
-    for (; next < entries(list).size() && !entries(list)[next]; ++next) m_place.passed[list] = nullptr;
-    return next < entries(list).size() ? entries(list)[next] : nullptr;
+  KvDbObjectId next() {
+    while (step(false))
+      if (m_lists[m_place.list]->isValidEntry(m_place.current)) return m_place.current;
+    return KvDbObjectId();
   }
-  bool step() {
-    KvDbStub *first = head(0), *second = head(1);
+  size_t head(int list, bool withErased) const {
+    size_t next = m_place.next[list];
+    if (!withErased) return m_lists[list]->nextLive(next, true);
+    while (next < entries(list).size() && !entries(list)[next]) ++next;
+    return next;
+  }
+  bool step(bool withErased) {
+    const size_t heads[] = {head(0, withErased), head(1, withErased)};
+    const auto at = [&](int list) { return heads[list] < entries(list).size() ? entries(list)[heads[list]] : nullptr; };
+    KvDbStub *const first = at(0), *const second = at(1);
     if (!first && !second) return false;
     const bool isFirst =
         first && (!second || first->handle() < m_spaces.m_firstNewHandle || first->handle() < second->handle());
     const int list = m_place.list = isFirst ? 0 : 1;
     m_place.current = m_place.passed[list] = isFirst ? first : second;
-    ++m_place.next[list];
+    m_place.next[list] = heads[list] + 1;
     return true;
   }
 
@@ -108,6 +108,7 @@ private:
   KvDbMTMutexAutoLock m_lock;
   Place& m_place;
   KvDbBlockTableRecordPtr m_blocks[2];
+  const KvEntityContainer* m_lists[2];
 };
 
 namespace {
@@ -118,7 +119,7 @@ const KvEntityContainer* containerOf(const KvDbObjectPtr& object) {
 
 KvDbObjectId kvdbEntNext(KvDbObjectId id, KvDbDatabase* database) {
   if (!database) throw KvError(eNoDatabase);
-  if (!id.isValid()) return KvDbDrawingSpaces::Walk(database).after(nullptr);
+  if (!id.isValid()) return KvDbDrawingSpaces::Walk(database).first();
   KvDbObjectPtr entity = KvDbEntity::cast(id.openObject(KvDb::kForRead, true)).get();
   if (entity.isNull()) return KvDbObjectId();
   if (containerOf(entity) && !entity->isErased())
@@ -154,4 +155,9 @@ void kvdbSetEntLast(const KvDbObjectId& id) {
   KvDbDrawingSpaces::of(id.database()).lastEntity = id;
 }
 
-void kvdbForgetEntLast(const KvDbDatabase* database) { KvDbDrawingSpaces::of(database).lastEntity.setNull(); }
+void KvErasedRow::noteUnerased(const KvDbDatabase* drawing) {
+  if (drawing) KvDbDrawingSpaces::of(drawing).noteUnerased();
+}
+KvUInt64 KvErasedRow::numUnerased(const KvDbDatabase* drawing) {
+  return drawing ? KvDbDrawingSpaces::of(drawing).numUnerased() : 0;
+}

@@ -5,6 +5,7 @@
 #include "DbObjectId.h"
 #include "Database/DrawingPart.h"
 #include "KvString.h"
+#include <atomic>
 
 class KvDbDrawingSpaces : public KvDrawingPart<KvDbDrawingSpaces> {
 public:
@@ -16,6 +17,11 @@ public:
   // drawing has been read, and with the block of a layout when the layout becomes current.
   void updateEntLastCache(const KvDbObjectId& space);
   KvDbObjectId lastEntity; // if null or erased, it must be searched for
+  void noteUnerased() {    // any object, which may be the last entity now
+    ++m_numUnerased;
+    lastEntity.setNull();
+  }
+  KvUInt64 numUnerased() const { return m_numUnerased; }
 
 private:
   class Walk;
@@ -26,7 +32,8 @@ private:
     int list = 0; // index of the list that contains `current`
   };
 
-  KvDbObjectId m_lastSpace;    // null: model space
+  KvDbObjectId m_lastSpace; // null: model space
+  std::atomic<KvUInt64> m_numUnerased{0};
   KvDbHandle m_firstNewHandle; // handles of new entities are not below this one
   Place m_place;               // after the entity that was returned last
 

@@ -111,7 +111,7 @@ KvDbObjectIteratorPtr KvEntityContainer::newIterator(bool atBeginning, bool skip
 
 KvDbObjectId KvEntityContainer::firstSubEntId() const {
   if (!isFullyLoaded()) return m_firstAc15Id;
-  const size_t first = firstLive();
+  const size_t first = nextLive(0, true);
   return isDBROObject() && first < entries().size() ? entries()[first] : nullptr;
 }
 
@@ -131,7 +131,7 @@ KvDbObjectId KvEntityContainer::entNext(const KvDbObjectId& id) const {
   verifyContent();
   const long index = indexOf(id);
   if (index < 0 && !id.isNull()) return KvDbObjectId();
-  const long start = id.isNull() ? static_cast<long>(firstLive()) : index + 1;
+  const long start = id.isNull() ? static_cast<long>(nextLive(0, true)) : index + 1;
   const auto next =
       std::find_if(entries().begin() + start, entries().end(), [this](KvDbStub* entry) { return isValidEntry(entry); });
   return next == entries().end() ? nullptr : *next;

@@ -14,6 +14,7 @@ bool KvDbObjectIteratorImpl::hasOwnerLeftDatabase() const {
 void KvDbObjectIteratorImpl::settle(size_t index, bool forward, bool skipErased) {
   m_pCurrent = nullptr;
   if (hasOwnerLeftDatabase()) return;
+  if (m_pOwn && skipErased) index = m_pOwn->nextLive(index, forward);
   for (; index < m_pEntries->size(); forward ? ++index : --index) {
     KvDbStub* entry = (*m_pEntries)[index];
     if (skipErased ? !KvObjectContainer::isLive(entry) : !entry) continue;
@@ -24,9 +25,7 @@ void KvDbObjectIteratorImpl::settle(size_t index, bool forward, bool skipErased)
 }
 
 void KvDbObjectIteratorImpl::start(bool atBeginning, bool skipErased) {
-  const bool isKnown = m_pOwn && skipErased; // where the living entries are
-  if (atBeginning) return settle(isKnown ? m_pOwn->firstLive() : 0, true, skipErased);
-  settle((isKnown ? m_pOwn->endOfLive() : m_pEntries->size()) - 1, false, skipErased);
+  settle(atBeginning ? 0 : m_pEntries->size() - 1, atBeginning, skipErased);
 }
 
 void KvDbObjectIteratorImpl::step(bool forward, bool skipErased) {
@@ -43,7 +42,8 @@ void KvDbObjectIteratorImpl::step(bool forward, bool skipErased) {
 }
 
 bool KvDbObjectIteratorImpl::seek(KvDbObjectId id) {
-  settle(static_cast<size_t>(KvObjectContainer::search(*m_pEntries, id, m_index)), true, false);
+  const long index = m_pOwn ? m_pOwn->indexOf(id) : KvObjectContainer::search(*m_pEntries, id, m_index);
+  settle(static_cast<size_t>(index), true, false);
   return !done();
 }
 

@@ -110,10 +110,10 @@ KvString KvDbDictionary::suggestName(const KvString& text, int maxLength) const 
       text.mid(start, std::clamp((dot < start ? text.getLength() : dot) - start, 0, std::max(maxLength, 0)));
   if (!has(base)) return base;
   const KvDbMTMutexAutoLock lock(implOf<Impl>(this), database());
-  Impl::Suggested& last = implOf<Impl>(this)->m_lastSuggested;
-  if (last.text != text || last.maxLength != maxLength) last = {text, maxLength};
-  for (;; ++last.number) {
-    const KvString suffix = KvString().format(L"_%d", last.number);
+  Impl::Suggestions& known = implOf<Impl>(this)->m_suggestions;
+  if (known.maxLength != maxLength) known = {maxLength, {}};
+  for (int& number = known.numbers.try_emplace(base, 1).first->second;; ++number) {
+    const KvString suffix = KvString().format(L"_%d", number);
     const int room = maxLength - suffix.getLength();
     if (room < 0) return KvString();
     if (const KvString name = base.left(room) + suffix; !has(name)) return name;

@@ -59,12 +59,14 @@ void KvDbDictionaryImpl::clear() {
   m_places.clear();
   m_sorted = true;
   m_idsIndexed = false;
+  m_erased.changed(0);
   m_numEntries = 0;
-  m_lastSuggested = {};
+  m_suggestions = {};
 }
 
 void KvDbDictionaryImpl::append(const KvString& key, const KvDbObjectId& id) {
   m_items.push_back({key, id});
+  m_erased.changed(m_items.size() - 1);
   if (m_items.back().isHole()) return;
   m_sorted = m_idsIndexed = false;
   ++m_numEntries;
@@ -83,11 +85,11 @@ void KvDbDictionaryImpl::insert(const KvString& key, const KvDbObjectId& id, siz
 void KvDbDictionaryImpl::removeAt(size_t place) {
   if (m_sorted) m_names.remove(m_items[place].key, static_cast<KvUInt32>(place));
   setId(place, KvDbObjectId());
+  noteFree(m_items[place].key);
   const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(database());
   const bool isUnfiled =
       drawing && (drawing->isDatabaseLoading() || drawing->isDatabaseConverting() || drawing->isUndoingConversion());
   m_items[place].key = isUnfiled ? KvDbDictItem::kUnfiled : L"";
-  m_lastSuggested = {};
   --m_numEntries;
 }
 
@@ -106,6 +108,12 @@ void KvDbDictionaryImpl::setId(size_t place, const KvDbObjectId& id) {
     m_idsIndexed = true;
   }
   stored = id;
+  m_erased.changed(place);
+}
+
+KvInt64 KvDbDictionaryImpl::nextLive(KvInt64 place, bool isForward) const {
+  return static_cast<KvInt64>(m_erased.nextLive(static_cast<size_t>(place), m_items.size(), isForward, database(),
+                                                [this](size_t i) { return m_items[i].val; }));
 }
 
 bool KvDbDictionaryImpl::getByIndex(const KvDbDictionary* dictionary, KvUInt32 index, KvDbObjectId& id) {
@@ -127,6 +135,18 @@ KvString KvDbDictionaryImpl::freeKey(const KvString& name) {
   do key = checkAnonym(L"*");
   while (find(key) != kNotFound); // undo may have restored an entry with this name
   return key;
+}
+
+void KvDbDictionaryImpl::noteFree(const KvString& key) {
+  const int end = key.reverseFind(L'_');
+  if (end < 0 || m_suggestions.numbers.empty()) return;
+  const KvString start = key.left(end);
+  const int number = static_cast<int>(std::clamp(std::wcstol(key.c_str() + end + 1, nullptr, 10), 1L, 1L << 30));
+  const bool isCut = key.getLength() == m_suggestions.maxLength; // longer texts may have led to this name
+  for (auto it = m_suggestions.numbers.lower_bound(start); it != m_suggestions.numbers.end(); ++it) {
+    if ((isCut ? it->first.left(end) : it->first).iCompare(start) != 0) return;
+    it->second = std::min(it->second, number);
+  }
 }
 
 // --- changes. The undo records contain what is needed to reverse a change. Undo calls these functions for the reverse
@@ -186,7 +206,7 @@ bool KvDbDictionaryImpl::rename(KvDbDictionary* dictionary, const KvString& oldK
     impl->m_names.insert(newKey, static_cast<KvUInt32>(place));
   }
   impl->m_items[place].key = newKey;
-  impl->m_lastSuggested = {};
+  impl->noteFree(item.key);
   impl->m_sorted = sorted;
   return true;
 }
@@ -272,7 +292,12 @@ private:
     return done() ? none : itemAt(m_position);
   }
   void skip() {
-    while (!done() && (m_skipErased ? item().val.isErased() : m_isSorted && item().isHole())) m_position += m_step;
+    while (!done()) {
+      if (m_skipErased && !m_isSorted)
+        m_position = implOf<KvDbDictionaryImpl>(m_pDictionary)->nextLive(m_position, m_step > 0);
+      if (done() || !(m_skipErased ? item().val.isErased() : m_isSorted && item().isHole())) return;
+      m_position += m_step;
+    }
   }
 
   KvDbDictionaryPtr m_pDictionary;

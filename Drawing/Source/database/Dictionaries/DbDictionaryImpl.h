@@ -5,8 +5,10 @@
 
 #include "DbDictionary.h"
 #include "Objects/DbObjectImpl.h"
+#include "Objects/ErasedRow.h"
 #include "KvNameIndex.h"
 #include <atomic>
+#include <map>
 #include <unordered_map>
 #include <vector>
 
@@ -52,7 +54,8 @@ private:
   void append(const KvString& key, const KvDbObjectId& id); // invalidates the index
   void insert(const KvString& key, const KvDbObjectId& id, size_t place);
   void removeAt(size_t place);
-  size_t nextPlace(); // the place after the last entry; removes holes at the end
+  KvInt64 nextLive(KvInt64 place, bool isForward) const; // see KvErasedRow
+  size_t nextPlace();                                    // the place after the last entry; removes holes at the end
   void setId(size_t place, const KvDbObjectId& id);
   void sort() const;
   void indexIds() const;
@@ -61,6 +64,7 @@ private:
   // --- names that begin with "*"
   KvString checkAnonym(const KvString& name); // replaces such a name by the next generated one
   KvString freeKey(const KvString& name);     // also skips names that are in use
+  void noteFree(const KvString& key);         // so that suggestName finds it again
 
   // --- changes with their undo records. The keys must be final. Call announceChange before determining a place.
   static KvDbDwgFiler* wrUndo(KvDbDictionary* dictionary, UndoCode code); // null if nothing has to be recorded
@@ -70,15 +74,16 @@ private:
   static bool rename(KvDbDictionary* dictionary, const KvString& oldKey, const KvString& newKey);
 
   std::vector<KvDbDictItem> m_items;
+  KvErasedRow m_erased;
   mutable KvNameIndex<KvString::lessnocase> m_names;
   mutable std::atomic<bool> m_sorted{true}; // m_names contains the names of all entries
   mutable std::unordered_multimap<KvDbStub*, size_t> m_places;
   mutable std::atomic<bool> m_idsIndexed{false}; // m_places contains the ids of all entries
-  struct Suggested {
-    KvString text;
-    int maxLength = 0, number = 1;
+  struct Suggestions {                           // of suggestName with this length
+    int maxLength = 0;
+    std::map<KvString, int, KvString::lessnocase> numbers; // all names with lower numbers are in use
   };
-  mutable Suggested m_lastSuggested; // the names with lower numbers are in use, as no name has become free since then
+  mutable Suggestions m_suggestions;
   KvUInt32 m_numEntries = 0;
   KvInt32 m_anonymousNames = 0;
   KvDb::DuplicateRecordCloning m_mergeStyle = KvDb::kDrcIgnore;

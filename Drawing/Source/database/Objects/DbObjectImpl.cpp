@@ -58,7 +58,7 @@ bool KvDbObjectImpl::isLoading() const { return isDBRO() && m_id->flags(kObjectL
 bool KvDbObjectImpl::isEraseStatusToggled() const { return m_id.isErased() != isErasedAtOpening(); }
 void KvDbObjectImpl::setErased(bool erased) {
   m_id->setFlags(erased ? KvUInt32(kErased) : 0u, kErased);
-  if (!erased) KvObjectContainer::noteUnerased();
+  if (!erased) KvErasedRow::noteUnerased(database());
 }
 
 void KvDbObjectImpl::setModified(bool modified) {
@@ -87,7 +87,7 @@ void KvDbObjectImpl::leaveDatabase() {
 
 void KvDbStubExt::bindObject(KvDbObject* object) {
   setObject(object);
-  if (flags(kErasedMask)) KvObjectContainer::noteUnerased();
+  if (flags(kErasedMask)) KvErasedRow::noteUnerased(static_cast<KvDbDatabase*>(baseDatabase()));
   setFlags(0, kErasedMask);
   prepareObject(object);
 }

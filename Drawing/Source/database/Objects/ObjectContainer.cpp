@@ -68,10 +68,14 @@ bool KvObjectContainer::isListed(const KvDbObjectId& id) {
   return false;
 }
 
+size_t KvObjectContainer::nextLive(size_t index, bool isForward) const {
+  return m_erased.nextLive(index, m_entries.size(), isForward, dbObjectImpl()->database(),
+                           [this](size_t i) { return m_entries[i]; });
+}
+
 void KvObjectContainer::changed(size_t index) {
   m_stamp.store(0, std::memory_order_relaxed);
-  m_firstLive = std::min(m_firstLive.load(), index);
-  m_endOfLive = SIZE_MAX;
+  m_erased.changed(index);
 }
 
 void KvObjectContainer::noteEntry(size_t index, KvDbStub* entry) {
@@ -90,36 +94,6 @@ KvUInt64 KvObjectContainer::stamp() const {
   KvUInt64 none = 0;
   if (m_stamp.load(std::memory_order_relaxed) == none) m_stamp.compare_exchange_strong(none, ++s_last);
   return m_stamp.load(std::memory_order_relaxed);
-}
-
-// --- living entries
-
-namespace {
-std::atomic<KvUInt64> s_numUnerased{0}; // in all drawings
-} // namespace
-
-void KvObjectContainer::noteUnerased() { ++s_numUnerased; }
-
-void KvObjectContainer::checkLive() const {
-  const KvUInt64 now = s_numUnerased;
-  if (m_liveSince == now) return;
-  m_firstLive = 0;
-  m_endOfLive = SIZE_MAX;
-  m_liveSince = now;
-}
-
-size_t KvObjectContainer::firstLive() const {
-  checkLive();
-  size_t index = m_firstLive;
-  while (index < m_entries.size() && !isLive(m_entries[index])) ++index;
-  return m_firstLive = index;
-}
-
-size_t KvObjectContainer::endOfLive() const {
-  checkLive();
-  size_t end = std::min(m_endOfLive.load(), m_entries.size());
-  while (end > 0 && !isLive(m_entries[end - 1])) --end;
-  return m_endOfLive = end;
 }
 
 // --- owning

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "DbObject.h"
+#include "ErasedRow.h"
 #include <algorithm>
 #include <atomic>
 #include <memory>
@@ -16,7 +17,7 @@
 class KvObjectContainer {
 public:
   using Entries = std::vector<KvDbStub*>;
-  static bool isLive(const KvDbStub* entry) { return entry && !entry->flags(kErasedMask); }
+  static bool isLive(const KvDbStub* entry) { return KvErasedRow::isLive(entry); }
   // Returns the index of `id`, or -1. Searches outwards from `from`, because consecutive searches are mostly for
   // neighbours.
   template<class Ids> static long search(const Ids& ids, const KvDbStub* id, size_t from) {
@@ -39,13 +40,9 @@ public:
   bool isDBROContent() const { return !m_pFree; } // whether it holds ids, or is empty
   KvUInt32 numEntries() const;                    // erased and null ones too
   const Entries& entries() const { return m_entries; }
-  long indexOf(const KvDbObjectId& id) const; // in entries(); -1 if it is not there
-  bool isListed(const KvDbObjectId& id);      // stays fast if it is called before each addition to a long list
-  // The indexes of the first living entry, and after the last one. Each search continues where the one before has
-  // ended, because applications erase the first or the last entity again and again.
-  size_t firstLive() const;
-  size_t endOfLive() const;
-  static void noteUnerased(); // call it when any object is unerased
+  long indexOf(const KvDbObjectId& id) const;          // in entries(); -1 if it is not there
+  bool isListed(const KvDbObjectId& id);               // stays fast if it is called before each addition to a long list
+  size_t nextLive(size_t index, bool isForward) const; // see KvErasedRow
   // Differs after each change, and from the stamps of all other lists. Use it to see whether cached data is out of
   // date.
   KvUInt64 stamp() const;
@@ -92,7 +89,6 @@ private:
   void forgetEntry(size_t index);
   KvDbObjectId appendObject(KvDbObject* object);
   void changed(size_t index); // there, and maybe behind it
-  void checkLive() const;
 
   Entries m_entries;
   std::unique_ptr<FreeObjects> m_pFree; // null if the list holds ids
@@ -100,10 +96,7 @@ private:
   KvUInt64 m_highestHandle = 0;         // that was ever in the list: objects with higher handles need no search
   mutable std::atomic<KvUInt64> m_stamp{0};
   mutable std::atomic<size_t> m_lastFound{0};
-  // All entries before m_firstLive and from m_endOfLive on are null or erased, while m_liveSince is up to date.
-  mutable std::atomic<size_t> m_firstLive{0}, m_endOfLive{SIZE_MAX};
-  mutable std::atomic<KvUInt64> m_liveSince{0};
+  KvErasedRow m_erased;
 };
 
 KvObjectContainer* kvdbContainerOf(KvDbObjectImpl* impl); // calls entContainer()
-void kvdbForgetEntLast(const KvDbDatabase* database);     // call it when an entity is unerased: it may be the last now

@@ -40,6 +40,11 @@ KvDbObjectId KvDbSymbolTableImpl::getByIndex(long index) const {
   return m_items[static_cast<size_t>(index)];
 }
 
+KvInt64 KvDbSymbolTableImpl::nextLive(KvInt64 position, bool isForward) const {
+  return static_cast<KvInt64>(m_erased.nextLive(static_cast<size_t>(position), m_items.size(), isForward, database(),
+                                                [this](size_t i) { return m_items[i]; }));
+}
+
 KvString KvDbSymbolTableImpl::getNameByIndex(long index) const { return KvDbSymUtil::getSymbolName(getByIndex(index)); }
 
 long KvDbSymbolTableImpl::getIndexById(const KvDbObjectId& id) const {
@@ -232,6 +237,7 @@ KvDbObjectId KvDbSymbolTableImpl::add(KvDbSymbolTable* table, KvDbSymbolTableRec
     throw;
   }
   m_items[position] = record->objectId();
+  m_erased.changed(position);
   if (record->getName() != name) needSorting(); // a reactor has renamed it
   return m_items[position];
 }
@@ -252,6 +258,7 @@ void KvDbSymbolTableImpl::append(KvDbSymbolTable* table, const KvDbObjectId& id)
   const KvUInt32 position = static_cast<KvUInt32>(m_items.size());
   const bool sorted = m_sorted.exchange(false);
   m_items.push_back(id);
+  m_erased.changed(position);
   if (sorted) {
     const KvString name = nameOf(id);
     m_names.insert(name, position);

@@ -5,6 +5,7 @@
 #include "DbSymbolTable.h"
 #include "KvNameIndex.h"
 #include "Objects/DbObjectImpl.h"
+#include "Objects/ErasedRow.h"
 #include <atomic>
 #include <map>
 #include <span>
@@ -27,6 +28,7 @@ public:
 
   // --- positions. A record keeps its position while the table is in memory. A removed record leaves a null id.
   const std::vector<KvDbObjectId>& items() const { return m_items; }
+  KvInt64 nextLive(KvInt64 position, bool isForward) const; // see KvErasedRow; also finds what does not belong here
   virtual std::span<const KvDbHardOwnershipId> leadingRecords() const { return {}; } // precede the items when iterating
   virtual void clearLeadingRecord(const KvDbObjectId&) {} // makes the id of such a record null
   // Both throw KvError_InvalidIndex if there is no such position.
@@ -53,7 +55,10 @@ public:
   void recordUnerased(const KvString& name, const KvDbObjectId& id);
   // Updates the index when a missing record has been created again. Returns false if the table does not list it.
   bool recordRestored(const KvDbObjectId& id);
-  void needSorting() { m_sorted = false; } // call this if names or records have changed without updating the index
+  void needSorting() { // call this if names or records have changed without updating the index
+    m_sorted = false;
+    m_erased.changed(0);
+  }
 
   // --- records
   // throws the errors of KvDbSymbolTable::add, except for the name
@@ -102,6 +107,7 @@ private:
   static void wrUndo(KvDbSymbolTable* table, UndoCode code, const KvDbObjectId& id);
 
   std::vector<KvDbObjectId> m_items;
+  KvErasedRow m_erased;
   mutable KvNameIndex<KvString::lessnocase> m_names;
   // For names that were reused many times: all records with the name before this position are erased.
   mutable std::map<KvString, KvUInt32, KvString::lessnocase> m_firstLivePosition;

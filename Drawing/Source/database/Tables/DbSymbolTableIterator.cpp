@@ -42,8 +42,11 @@ bool KvDbSymbolTableIterator::step(bool forward, bool skipDeleted) {
 // Also passes over what does not belong in the table: damaged files can list any object there.
 void KvDbSymbolTableIterator::skipErased(int direction) {
   if (!m_skipsErased) return;
-  while (m_position >= 0 && !done() && !implOf<KvDbSymbolTableImpl>(m_pTable)->isLiveRecord(getRecordId()))
-    m_position += direction;
+  const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(m_pTable);
+  for (; m_position >= 0 && !done(); m_position += direction) {
+    m_position = impl->nextLive(m_position, direction > 0);
+    if (m_position < 0 || done() || impl->isLiveRecord(getRecordId())) return;
+  }
 }
 
 bool KvDbSymbolTableIterator::seek(const KvDbSymbolTableRecord* record) { return seek(record->objectId()); }
