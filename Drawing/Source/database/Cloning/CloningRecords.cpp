@@ -294,6 +294,7 @@ void KvDbSymbolTableRecord::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner,
   for (unsigned index = 0; idPair.isCloned(); ++index) {
     const KvString refused = getName();
     const bool isNew = impl->mangleName(idMap.deepCloneContext(), rule, ownName, index, prefix) && getName() != refused;
+    if (isNew && table->has(getName())) continue; // quicker than a refusal: there may be hundreds of such copies
     if (kvdbAddClonedRecord(idPair, table, idMap, this, isNew ? rule : KvDb::kDrcIgnore)) return;
   }
 }
