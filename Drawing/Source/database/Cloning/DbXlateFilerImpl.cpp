@@ -5,7 +5,6 @@
 #include "DbIdMappingImpl.h"
 #include "DbSymUtl.h"
 #include "Entities/DbEntityImpl.h"
-#include "Objects/ObjectContainer.h"
 #include "Styles/DimensionValues.h"
 #include <deque>
 #include <unordered_set>
@@ -21,28 +20,11 @@ KvDbObjectId KvDbXlateFilerImpl::rdId(KvDb::ReferenceType kind) {
   return id;
 }
 
-// Undo images do not contain the list of owned entities, so replaced entries have a record of their own. The image must
-// be written before it, as undo replaces these ids in the whole object.
-static void recordReplacedEntries(KvDbObject* object, const KvDbIdMapping& idMap) {
-  const KvObjectContainer* list = kvdbContainerOf(KvDbSystemInternals::getImpl(object));
-  if (!list || object->isKvDbObjectIdsInFlux()) return;
-  KvDbObjectIdArray ids; // each new one, followed by the one that it replaces
-  for (KvDbStub* entry : list->entries())
-    if (KvDbIdPair pair{entry}; idMap.lookup(pair) && pair.value() != entry) ids.append({pair.value(), entry});
-  if (ids.isEmpty()) return;
-  object->assertWriteEnabled();
-  KvDbDwgFiler* undo = KvDbObjectImpl::beginForcedUndoRecord(object, KvDbObject::desc(), KvDbObjectImpl::kUndoXlateIds);
-  if (!undo) return;
-  for (const KvDbObjectId& id : ids) undo->wrSoftPointerId(id);
-  undo->wrSoftPointerId(KvDbObjectId());
-}
-
 void KvDbXlateFilerImpl::translateObjectIds(KvDbObject* object) {
   if (!object || (m_isInFluxOnly && !object->isKvDbObjectIdsInFlux())) return;
   if (!m_pIdMap) throw KvError(eNullPointer);
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const KvDbSameGraphics same(impl);
-  recordReplacedEntries(object, *m_pIdMap);
   rewind();
   stream().truncate();
   // Handles that a copy stores are still those of the source database.
