@@ -412,6 +412,20 @@ TEST_F(Copies, aSheetIsCopiedWithinADrawingAndIntoAnother) {
 
 // --- exploding
 
+TEST_F(Copies, aSheetThatIsCopiedWithoutItsBlockGetsAnEmptyOne) {
+  for (const KvChar* name : {L"Layout1", L"Model"}) {
+    const KvDbObjectId original = source->findLayoutNamed(name);
+    expectUndoableCopy([&] {
+      source->wblockCloneObjects({original}, database->getLayoutDictionaryId(true), *idMap, KvDb::kDrcIgnore);
+    });
+    const KvDbLayoutPtr copy = copyOf(original).safeOpenObject();
+    EXPECT_EQ(openAs<KvDbBlockTableRecord>(copy->getBlockTableRecordId())->getLayoutId(), copy->objectId());
+  }
+  KvDbAuditInfo audit;
+  database->auditDatabase(&audit);
+  EXPECT_EQ(audit.numErrors(), 0);
+}
+
 TEST_F(Copies, aReferenceIsExplodedAsItShowsItsBlock) {
   const KvDbObjectId door = addBlock(database, L"Door"), inner = addBlock(database, L"Inner");
   const KvDbObjectId stiff = addKnot(door, 1), line = addLine(door, 1);

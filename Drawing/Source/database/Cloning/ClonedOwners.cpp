@@ -237,6 +237,7 @@ void kvdbTranslateClonedIds(KvDbIdMapping& idMap) {
   sheets.pairFrozenLayers();
   KvStaticRxObject<KvDbXlateFilerImpl>().translateClonedObjects(idMap);
   sheets.copyLayerOverrides();
+  sheets.giveMissingBlocks();
   sheets.replaceOverallViewports();
   const bool isXrefLoad = idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull();
   for (const KvDbReplaced& each : replaced) {

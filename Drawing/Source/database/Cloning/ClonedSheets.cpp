@@ -1,8 +1,11 @@
 #include "ClonedSheets.h"
 
+#include "Blocks/DbDrawingSpaces.h"
 #include "CloneSteps.h"
+#include "DbBlockTableRecord.h"
 #include "DbIdMappingImpl.h"
 #include "DbLayerTable.h"
+#include "DbNames.h"
 #include "DbSymUtl.h"
 #include "DbViewport.h"
 #include "Layers/DbLayerTableRecordImpl.h"
@@ -46,6 +49,18 @@ void KvClonedSheets::copyLayerOverrides() {
       kvThrowIfFailed(target->upgradeOpen());
       KvDbLayerTableRecordImpl::copyOverrides(layer, pair.key(), target, pair.value());
     }
+  }
+}
+
+void KvClonedSheets::giveMissingBlocks() {
+  for (const KvDbIdPair& pair : m_layouts) {
+    const KvDbLayoutPtr copy = pair.isPrimary() ? KvDbLayout::cast(pair.value().openObject()) : nullptr;
+    if (copy.isNull() || !copy->getBlockTableRecordId().isErased()) continue;
+    const KvDbObjectId block = KvDbDrawingSpaces::of(m_idMap.destDb()).addSpace(paperSpaceStr);
+    kvThrowIfFailed(copy->upgradeOpen());
+    copy->setBlockTableRecordId(block);
+    copy->setModelType(false);
+    KvDbBlockTableRecordPtr(block.safeOpenObject(KvDb::kForWrite))->setLayoutId(copy->objectId());
   }
 }
 

@@ -12,6 +12,7 @@ public:
   void pairFrozenLayers();
   // The properties that layers have in single viewports are stored with the layers.
   void copyLayerOverrides();
+  void giveMissingBlocks();       // empty ones, to layouts that were chosen without their blocks
   void replaceOverallViewports(); // where they are erased
 
 private:
