@@ -85,7 +85,7 @@ public:
     return value;
   }
   virtual void rdString(KvString& value) = 0;
-  KvString rdName() { return rdString().trimLeft().trimRight(); } // some programs write blanks beside names
+  KvString rdName() { return rdString().trimLeft(L' ').trimRight(L' '); } // some programs write blanks beside names
   virtual bool rdBool() = 0;
   virtual KvInt8 rdInt8() = 0;
   virtual KvInt16 rdInt16() = 0;

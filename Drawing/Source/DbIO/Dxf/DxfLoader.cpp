@@ -381,7 +381,7 @@ void KvDxfFileLoader::readBlock() {
   KvDbBlockTableRecordPtr block;
   attempt([&] {
     if (const std::optional<KvDxfGroup> name = m_filer.findAhead(2); name && formOf(begin) <= KvDb::vAC12)
-      begin->setOwnerId(blockNamed(database(), m_filer.textOf(*name).trimLeft().trimRight()));
+      begin->setOwnerId(blockNamed(database(), m_filer.textOf(*name).trimLeft(L' ').trimRight(L' ')));
     if (!readFields(begin)) return;
     const KvDbBlockTableRecordPtr named = begin->ownerId().safeOpenObject(KvDb::kForWrite);
     if (!implOf<KvDbBlockTableRecordImpl>(named)->m_BlockBeginId.isErased())

@@ -65,12 +65,16 @@ static std::string withBlanksBesideNames(const std::string& text) {
 
 TEST_F(DxfFiles, bringEverythingBackAlsoWithBlanksBesideNames) {
   const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  const KvChar kWithWideBlank[] = L"\u3000Roof"; // which belongs to the name
+  addRecord<KvDbLayerTableRecord>(drawing->getLayerTableId(), kWithWideBlank);
   for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC15, KvDb::vAC32}) {
     SCOPED_TRACE(version);
     const std::string text = fileOf(drawing, {KvDb::kDxf, version});
-    EXPECT_TRUE(sameDrawings(read(text), read(withBlanksBesideNames(text)), [](const Difference& each) {
+    const KvDbDatabasePtr usual = read(text);
+    EXPECT_TRUE(sameDrawings(usual, read(withBlanksBesideNames(text)), [](const Difference& each) {
       return each.name == "$FINGERPRINTGUID" || each.name == "$VERSIONGUID"; // new ones for AC1009
     }));
+    EXPECT_EQ(KvDbSymUtil::getLayerId(kWithWideBlank, usual).isNull(), version == KvDb::vAC12); // has ASCII names
   }
 }
 
