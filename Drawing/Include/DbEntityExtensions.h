@@ -1,6 +1,9 @@
 // Protocol extensions of entities. An application or module attaches them to an entity class (KvRxClass::addX) to add
 // grips, intersections or graphics. Functions that also exist in KvDbEntity take the entity first, then the same
 // arguments.
+//
+//   kvdbEntitiesModule();   // KvDbLine::desc() is null until this module is loaded
+//   KvDbLine::desc()->addX(KvDbGripPointsPE::desc(), &grips);
 #pragma once
 
 #include "DbEntity.h"

@@ -12,7 +12,8 @@ public:
   // Sets the name, in which "\U+XXXX" represents the character with this hexadecimal code. The name is unchanged if the
   // function throws: eInvalidName if it contains invalid characters, eEmptyName if it is empty and the record is in a
   // table, and KvError_DuplicateRecordName if another record of the table has this name and is not erased. A record of
-  // an xref, such as "Site|Walls", becomes an ordinary one if the new name contains no "|".
+  // an xref, such as "Site|Walls", becomes an ordinary one if the new name contains no "|". Names with "|" are not
+  // refused for ordinary records, but audits report them; KvDbSymUtil::validateSymbolName finds them before.
   virtual void setName(const KvString& name);
 
   // --- external references (xrefs)

@@ -50,6 +50,12 @@ struct Unregistered : KvDbObject {
 };
 KV_DB_DEFINE_CLASS(Unregistered, KvDbObject, "UNREGISTERED", "Tests");
 
+class Beam : public KvDbLine {
+public:
+  KV_DECLARE_MEMBERS(Beam);
+};
+KV_DB_DEFINE_CLASS(Beam, KvDbLine, "BEAM", "Tests");
+
 TEST(FirstSteps, errorsTellWhatIsMissing) {
   start();
   {
@@ -66,6 +72,7 @@ TEST(FirstSteps, errorsTellWhatIsMissing) {
               L"Not initialised - Unregistered::rxInit has not been called");
     EXPECT_EQ(failure([] { KvDbLine::createObject(); }),
               L"KvDbLine is not loaded: create a drawing first, which loads the module QX_DbEntities");
+    EXPECT_EQ(failure([] { Beam::rxInit(); }), L"Beam is registered before its parent");
     const KvDbDatabasePtr drawing = services.createDatabase();
     const KvDbSymbolTablePtr layers = drawing->getLayerTableId().safeOpenObject(KvDb::kForWrite);
     const auto addWalls = [&] {

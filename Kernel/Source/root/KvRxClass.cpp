@@ -160,6 +160,8 @@ void kvrxInitClass(KvRxClass*& desc, KvRxClass* parent, const KvRxClassValues& v
     kvrxAssertClassState(KvString::fromUtf8(v.className), "already initialized", v.file, v.line);
     throw KvError(eAlreadyRegistered);
   }
+  if (!parent && KvRxObject::desc())
+    throw KvError(KvString::fromUtf8(v.className) + L" is registered before its parent");
   desc = newKvRxClass(v.name, parent, v.constructor, v.dwgVersion, v.maintRelease, v.proxyFlags, v.dxfName, v.appName,
                       callback, v.customFlags, nullptr, nullptr);
 }
