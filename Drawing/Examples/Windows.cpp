@@ -101,7 +101,6 @@ void showOnScreen(KvDbDatabase* drawing) {
 
 // Plots a layout on the paper of its page setup. Without a paper, everything in the layout is shown on A4.
 KvSmartPtr<SvgDevice> plot(KvDbDatabase* drawing, const KvDbObjectId& layoutId) {
-  constexpr int kDotsPerInch = 127; // 5 for each mm
   constexpr KvUInt32 kWhite = 0xFFFFFFFF;
   drawing->setCurrentLayout(layoutId); // the first time, this gives the layout its paper
   const KvDbLayoutPtr layout = layoutId.safeOpenObject();
@@ -111,7 +110,9 @@ KvSmartPtr<SvgDevice> plot(KvDbDatabase* drawing, const KvDbObjectId& layoutId) 
   if (!hasPaper) width = 297, height = 210;
   const KvDbLayout::PlotRotation rotation = layout->plotRotation();
   if (rotation == KvDbLayout::k90degrees || rotation == KvDbLayout::k270degrees) std::swap(width, height);
-  const KvGsDCRect paper(0, 0, std::lround(width * 5), std::lround(height * 5));
+  // 5 dots for each mm, or one for each pixel of a paper that is measured in pixels, as if these were mm
+  const int dotsPerInch = layout->plotPaperUnits() == KvDbLayout::kPixels ? 25 : 127;
+  const KvGsDCRect paper(0, 0, std::lround(width * dotsPerInch / 25.4), std::lround(height * dotsPerInch / 25.4));
 
   const auto device = SvgDevice::createObject(paper);
   const KvGiContextForDbDatabasePtr context = contextFor(drawing, true);
@@ -122,7 +123,7 @@ KvSmartPtr<SvgDevice> plot(KvDbDatabase* drawing, const KvDbObjectId& layoutId) 
   KvGsDCRect printable;
   KvGeBoundBlock3d extents;
   if (hasPaper)
-    access->applyLayoutSettings(printable, window, drawing, 0, kDotsPerInch);
+    access->applyLayoutSettings(printable, window, drawing, 0, dotsPerInch);
   else
     access->zoomToExtents(paper, window, drawing, extents);
   window->update();
