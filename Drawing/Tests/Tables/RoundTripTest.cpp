@@ -6,6 +6,14 @@
 #include "DbXrecord.h"
 #include "TestDrawing.h"
 
+namespace {
+class OwnLayer : public KvDbLayerTableRecord {
+public:
+  KV_DECLARE_MEMBERS(OwnLayer);
+};
+KV_DB_DEFINE_CLASS(OwnLayer, KvDbLayerTableRecord, "OWNLAYER", "Tests");
+} // namespace
+
 TEST_F(TestDrawing, objectsComeBackFromEveryFiler) {
   const auto layer =
       openAs<KvDbLayerTableRecord>(addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Wall"));
@@ -24,4 +32,14 @@ TEST_F(TestDrawing, objectsComeBackFromEveryFiler) {
   EXPECT_EQ(old->colorIndex(), 3);
   old->setIsLocked(true);
   EXPECT_FALSE(sameObjects(layer, old));
+}
+
+TEST_F(TestDrawing, recordsOfApplicationClassesComeBack) {
+  OwnLayer::rxInit();
+  {
+    const auto layer = openAs<OwnLayer>(addRecord<OwnLayer>(database->getLayerTableId(), L"Wall"));
+    layer->setColorIndex(3);
+    for (const Way& way : kAllWays) EXPECT_TRUE(sameObjects(layer, roundTrip(layer, way))) << way;
+  }
+  OwnLayer::rxUninit();
 }

@@ -7,6 +7,7 @@
 #include "DbDrawingTables.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecordImpl.h"
+#include "Module/LibraryClasses.h"
 #include "SymbolNameRules.h"
 #include "XRef/DbDrawingXrefs.h"
 
@@ -284,7 +285,9 @@ void KvDbSymbolTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
   const Impl* impl = implOf<Impl>(this);
   filer->wrSubclassMarker(desc()->name());
-  filer->wrSubclassMarker(isA()->name());
+  const KvRxClass* cls = isA();
+  while (!kvdbIsLibraryClass(cls)) cls = cls->myParent(); // a class of an application writes its own marker later
+  filer->wrSubclassMarker(cls->name());
   const KvString name = impl->getDxfName();
   if (name.isEmpty() && impl->needsName()) throw KvError(eInvalidName);
   filer->wrName(2, name);
