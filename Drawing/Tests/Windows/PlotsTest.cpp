@@ -94,6 +94,25 @@ TEST_F(Plots, placeAWall) {
   }
 }
 
+TEST_F(Plots, giveRoomToALineWithoutHeight) {
+  addLine(database->getModelSpaceId(), {}, {100, 0, 0});
+  {
+    const KvDbLayoutPtr layout = edit(model);
+    const KvSmartPtr<KvDbSetPlotSettingsPE> raw = KvDbSetPlotSettingsPE::cast(layout);
+    for (const KvResult result :
+         {raw->setPlotPaperSize(layout, 300, 200), raw->setMargins(layout, 10, 10, 10, 10),
+          raw->setPlotRotation(layout, Page::k0degrees), raw->setPlotPaperUnits(layout, Page::kMillimeters),
+          raw->setPlotType(layout, Page::kExtents), raw->setScaleType(layout, Page::kScaleToFit),
+          raw->setPlotLayoutFlags(layout, 16)})
+      ASSERT_EQ(result, eOk);
+  }
+  const OpenWindow plot(model, OpenWindow::kPlot);
+  EXPECT_EQ(place(plot.window), KvGsDCRect(100, 100, 2900, 1900));
+  const KvGePoint3d end = plot.window->activeView()->worldToDeviceMatrix() * KvGePoint3d(100, 0, 0);
+  EXPECT_NEAR(end.x, 2900, 1);
+  EXPECT_NEAR(end.y, 1000, 1);
+}
+
 // On new A4 paper in landscape, the printable part begins 20 mm from the left and 7.5 mm from the bottom.
 TEST_F(Plots, placeAPaper) {
   database->setCurrentLayout(first);

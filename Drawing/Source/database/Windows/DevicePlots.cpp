@@ -132,7 +132,11 @@ PlottedField Plot::field(const KvDbObject* view, const KvGsView* shown, KvUInt32
   case KvDbPlotSettings::kExtents: {
     KvGeBoundBlock3d extents;
     if (!extentsOf(shown, view, !m_pLayout->modelType(), extentsFlags, extents)) return whole;
-    return between(extents.minPoint(), extents.maxPoint());
+    PlottedField field = between(extents.minPoint(), extents.maxPoint());
+    const KvGeVector2d room = printable(); // a horizontal or vertical line alone gets a field of these proportions
+    if (field.size.y <= 1e-10 && room.x > 0) field.size.y = field.size.x * room.y / room.x;
+    if (field.size.x <= 1e-10 && room.y > 0) field.size.x = field.size.y * room.x / room.y;
+    return field;
   }
   case KvDbPlotSettings::kLayout: { // the printable part of the paper
     const double unit = m_values.millimetersPerPaperUnit();
