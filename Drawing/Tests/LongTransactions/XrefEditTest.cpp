@@ -147,13 +147,16 @@ TEST_F(XrefEdit, layersOfOtherXrefsReturnOnlyIfTheEditedOneHasThem) {
   write("Middle", middle);
   attach(database, "Middle");
   EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  block("Deep")->setName(L"Cellar");
   room.clear();
   for (const KvDbObjectId& id : block("Middle")->ids()) room.append(id);
   EXPECT_EQ(checkOut(), eOk);
   addLineOn(database, L"Site|Walls");
   EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
-  EXPECT_EQ(shownBy(block("Middle")), "Deep Deep|Walls Middle|Walls ");
-  EXPECT_EQ(namesIn(throughFile(block("Middle")->xrefDatabase(), {})->getBlockTableId()), Names{"Deep"});
+  EXPECT_EQ(shownBy(block("Middle")), "Cellar Cellar|Walls Middle|Walls ");
+  const KvDbDatabasePtr saved = throughFile(block("Middle")->xrefDatabase(), {});
+  EXPECT_EQ(shownBy(openAs<KvDbBlockTableRecord>(saved->getModelSpaceId())), "Deep Deep|Walls Walls ");
+  EXPECT_EQ(namesIn(saved->getBlockTableId()), Names{"Deep"});
 }
 
 TEST_F(XrefEdit, undoTakesBackOneStepOfTheXref) {

@@ -22,8 +22,10 @@ KvString kvdbBoundName(const KvString& xref, unsigned index, const KvString& nam
 }
 
 KvString kvdbBoundName(const KvString& name) {
-  const int bar = name.find(L'|');
-  return bar < 0 ? name : kvdbBoundName(name.left(bar), 0, kvdbBoundName(name.mid(bar + 1)));
+  KvString made = name;
+  const bool isHidden = made.replace(L"|*", L"|") > 0;
+  made.replace(L"|", L"$0$");
+  return isHidden && !isStarName(made) ? L"*" + made : made;
 }
 
 bool KvDbSymbolTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule,
@@ -33,7 +35,8 @@ bool KvDbSymbolTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb::Du
   if (rule == KvDb::kDrcXrefMangleName && context == KvDb::kDcSymTableMerge) {
     if (made.find(prefix + L"|") < 0) made = prefix + L"|" + name;
   } else if (rule == KvDb::kDrcPlainName) {
-    if (made[0] == L'$') made = made.mid(made.find(L'$', 1) + 1);
+    const KvString star = made.left(isStarName(made)), rest = made.mid(star.getLength());
+    if (rest.left(1) == L"$") made = star + rest.mid(rest.find(L'$', 1) + 1);
     if (made.getLength() > 1) made = made.mid(made.find(L'|', 1) + 1);
   } else {
     made = kvdbBoundName(prefix, index, name);
@@ -105,17 +108,34 @@ KvDbObjectPtr KvDbSymbolTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbOb
   return copy;
 }
 
-// Whether one of the blocks in the destination is the same xref. Searching for the files takes long, so the mapping of
-// the library keeps the result for the other records.
-static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbObjectIdArray& blocks) {
+// Searching for the files takes long, so the mapping of the library keeps the result for the other records.
+static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbBlockTableRecord* block) {
   const KvDbIdMappingImplPtr known = KvDbIdMappingImpl::cast(&idMap);
   if (!known.isNull() && known->m_isSameXref.contains(original)) return known->m_isSameXref[original];
   const KvDbBlockTableRecordPtr theirs = KvDbBlockTableRecord::cast(original.openObject());
-  const bool isSame = !theirs.isNull() && std::any_of(blocks.begin(), blocks.end(), [&](const KvDbObjectId& block) {
-    return kvdbIsSameXref(theirs, KvDbBlockTableRecordPtr(block.safeOpenObject()));
-  });
+  const bool isSame = !theirs.isNull() && kvdbIsSameXref(theirs, block);
   if (!known.isNull()) known->m_isSameXref[original] = isSame;
   return isSame;
+}
+
+// Copies with plain names go back to an xref that is edited in place. If that has the given xref of the source, too,
+// pairs both, whatever their names are, and returns true.
+static bool pairWithXrefOfEdited(KvDbIdMapping& idMap, const KvDbObjectId& xref) {
+  const KvDbObjectId edited = idMap.destDb()->xrefBlockId();
+  if (idMap.duplicateRecordCloning() != KvDb::kDrcPlainName || xref == edited ||
+      edited.originalDatabase() != idMap.origDb())
+    return false;
+  if (!kvdbPairOf(idMap, xref).value().isNull()) return true;
+  const KvDbIdMappingImplPtr known = KvDbIdMappingImpl::cast(&idMap);
+  if (!known.isNull() && !known->m_isSameXref.try_emplace(xref, false).second) return false; // searched for before
+  const KvDbBlockTableRecordPtr original = KvDbBlockTableRecord::cast(xref.openObject());
+  for (const KvDbObjectId& id : kvdbXrefBlocks(idMap.destDb())) {
+    if (original.isNull() || !kvdbIsSameXref(original, KvDbBlockTableRecordPtr(id.safeOpenObject()))) continue;
+    kvdbAssignCounterpart(idMap, xref, id);
+    if (!known.isNull()) known->m_isSameXref[xref] = true;
+    return true;
+  }
+  return false;
 }
 
 // Whether the block belongs to an xref, and the one of that name in the destination to an xref with another file.
@@ -124,7 +144,7 @@ static bool isOfOtherFile(KvDbIdMapping& idMap, const KvDbBlockTableRecord* reco
   const KvDbSymbolTableRecordPtr present = existing.safeOpenObject();
   const KvDbBlockTableRecordPtr xref =
       KvDbBlockTableRecord::cast(KvDbSymbolTableRecordImpl::xRefBlockId(present).openObject());
-  return !xref.isNull() && !isSameXref(idMap, KvDbSymbolTableRecordImpl::xRefBlockId(record), {xref->objectId()});
+  return !xref.isNull() && !isSameXref(idMap, KvDbSymbolTableRecordImpl::xRefBlockId(record), xref);
 }
 
 KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
@@ -134,6 +154,7 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
     idMap.assign({objectId(), KvDbDrawingXrefs::of(idMap.destDb()).deadendXrefBlock(), false, true, isPrimary});
     return nullptr;
   }
+  if (impl->isXref() && pairWithXrefOfEdited(idMap, objectId())) return nullptr;
   const bool isTableCloned = kvdbPairOf(idMap, ownerId()).isCloned();
   const bool isLoad = idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull();
   const bool givesWay =
@@ -231,13 +252,9 @@ static void makeOrdinary(KvDbSymbolTableRecordImpl* impl) {
   if (impl->needsName()) impl->setKeyName(name);
 }
 
-// Copies with plain names are ordinary records, which outlive the xref. But if the destination is an xref that is
-// edited in place, the records of its own xrefs keep belonging to these.
-static bool staysDependent(KvDbIdMapping& idMap, const KvDbObjectId& block) {
-  if (idMap.duplicateRecordCloning() != KvDb::kDrcPlainName) return true;
-  const KvDbObjectId edited = idMap.destDb()->xrefBlockId();
-  return edited.originalDatabase() == idMap.origDb() && block != edited &&
-         isSameXref(idMap, block, kvdbXrefBlocks(idMap.destDb()));
+// Copies with plain names are ordinary records, which outlive the xref, except those of other xrefs in an edited one.
+static bool staysDependent(KvDbIdMapping& idMap, const KvDbObjectId& xref) {
+  return idMap.duplicateRecordCloning() != KvDb::kDrcPlainName || pairWithXrefOfEdited(idMap, xref);
 }
 
 KvDbObjectId KvDbSymbolTableRecordImpl::xrefBlockFor(const KvDbFiler* filer) const {
@@ -257,8 +274,10 @@ static bool addToSameXref(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMappin
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blocks.value().openObject());
   // Blocks of nested xrefs have been paired by their files.
   const bool isOfXref = !idMap.insertingXrefBlockId().isNull(), isPaired = blocks.isCloned() || isOfXref;
-  if (!block.isNull() && block->isFromExternalReference() &&
-      (isPaired || isSameXref(idMap, original, {blocks.value()}))) {
+  if (!block.isNull() && block->isFromExternalReference() && (isPaired || isSameXref(idMap, original, block))) {
+    const KvString former = KvDbSymUtil::getSymbolName(original) + L"|", name = copy->getName();
+    if (name.left(former.getLength()).iCompare(former) == 0)
+      impl->setKeyName(block->getName() + L"|" + name.mid(former.getLength()));
     impl->setDependence(blocks.value());
     impl->setXrefResolved(false);
     const bool isAdded = kvdbAddClonedRecord(pair, table, idMap, copy, KvDb::kDrcIgnore);
