@@ -151,6 +151,7 @@ TEST_F(XrefEdit, layersOfOtherXrefsReturnOnlyIfTheEditedOneHasThem) {
   room.clear();
   for (const KvDbObjectId& id : block("Middle")->ids()) room.append(id);
   EXPECT_EQ(checkOut(), eOk);
+  EXPECT_FALSE(blocks().contains("Deep"));
   addLineOn(database, L"Site|Walls");
   EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
   EXPECT_EQ(shownBy(block("Middle")), "Cellar Cellar|Walls Middle|Walls ");

@@ -118,19 +118,24 @@ static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const
   return isSame;
 }
 
-// Copies with plain names go back to an xref that is edited in place. If that has the given xref of the source, too,
-// pairs both, whatever their names are, and returns true.
-static bool pairWithXrefOfEdited(KvDbIdMapping& idMap, const KvDbObjectId& xref) {
-  const KvDbObjectId edited = idMap.destDb()->xrefBlockId();
-  if (idMap.duplicateRecordCloning() != KvDb::kDrcPlainName || xref == edited ||
-      edited.originalDatabase() != idMap.origDb())
-    return false;
+// Between a drawing and its loaded xref, in both directions, an xref that both have is found by its file: each of them
+// may have given it another name. Pairs the blocks and returns true if the destination has the given xref of the
+// source.
+static bool pairSharedXref(KvDbIdMapping& idMap, const KvDbObjectId& xref) {
+  const KvDbObjectId ofSource = idMap.origDb()->xrefBlockId(), ofDestination = idMap.destDb()->xrefBlockId();
+  const bool isRelated = ofSource.originalDatabase() == idMap.destDb() ||
+                         (ofDestination.originalDatabase() == idMap.origDb() && xref != ofDestination);
+  if (!isRelated || !idMap.insertingXrefBlockId().isNull()) return false;
   if (!kvdbPairOf(idMap, xref).value().isNull()) return true;
   const KvDbIdMappingImplPtr known = KvDbIdMappingImpl::cast(&idMap);
   if (!known.isNull() && !known->m_isSameXref.try_emplace(xref, false).second) return false; // searched for before
   const KvDbBlockTableRecordPtr original = KvDbBlockTableRecord::cast(xref.openObject());
-  for (const KvDbObjectId& id : kvdbXrefBlocks(idMap.destDb())) {
-    if (original.isNull() || !kvdbIsSameXref(original, KvDbBlockTableRecordPtr(id.safeOpenObject()))) continue;
+  if (original.isNull()) return false;
+  KvDbObjectIdArray candidates{KvDbSymUtil::getBlockId(original->getName(), idMap.destDb())};
+  candidates.append(kvdbXrefBlocks(idMap.destDb()));
+  for (const KvDbObjectId& id : candidates) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
+    if (block.isNull() || !kvdbIsSameXref(original, block)) continue;
     kvdbAssignCounterpart(idMap, xref, id);
     if (!known.isNull()) known->m_isSameXref[xref] = true;
     return true;
@@ -154,7 +159,7 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
     idMap.assign({objectId(), KvDbDrawingXrefs::of(idMap.destDb()).deadendXrefBlock(), false, true, isPrimary});
     return nullptr;
   }
-  if (impl->isXref() && pairWithXrefOfEdited(idMap, objectId())) return nullptr;
+  if (impl->isXref() && pairSharedXref(idMap, objectId())) return nullptr;
   const bool isTableCloned = kvdbPairOf(idMap, ownerId()).isCloned();
   const bool isLoad = idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull();
   const bool givesWay =
@@ -252,9 +257,11 @@ static void makeOrdinary(KvDbSymbolTableRecordImpl* impl) {
   if (impl->needsName()) impl->setKeyName(name);
 }
 
-// Copies with plain names are ordinary records, which outlive the xref, except those of other xrefs in an edited one.
+// Copies with plain names are ordinary records, which outlive the xref. They also go back to an xref that was edited in
+// place, where the records of its own xrefs keep belonging to these.
 static bool staysDependent(KvDbIdMapping& idMap, const KvDbObjectId& xref) {
-  return idMap.duplicateRecordCloning() != KvDb::kDrcPlainName || pairWithXrefOfEdited(idMap, xref);
+  const bool isReturning = idMap.destDb()->xrefBlockId().originalDatabase() == idMap.origDb();
+  return idMap.duplicateRecordCloning() != KvDb::kDrcPlainName || (isReturning && pairSharedXref(idMap, xref));
 }
 
 KvDbObjectId KvDbSymbolTableRecordImpl::xrefBlockFor(const KvDbFiler* filer) const {
