@@ -159,6 +159,17 @@ TEST_F(Tags, getNoScaleFromWorkThatIsTakenBack) {
   EXPECT_FALSE(hasScale()) << "after an abort";
 }
 
+TEST_F(Tags, giveTheirScalesAwayWithTheExtensionDictionary) {
+  const auto addText = [this] { return block(database->getModelSpaceId())->appendKvDbEntity(text()); };
+  const KvDbObjectId id = addText(), plain = addText();
+  makeAnnotative(openAs(id));
+  for (const bool isBack : {false, true}) {
+    openAs(id)->swapIdWith(plain, true, true);
+    EXPECT_EQ(filed(plain), "nothing") << isBack;
+    EXPECT_NE(filed(id), "nothing") << isBack;
+  }
+}
+
 TEST_F(Tags, areNotChangedByASaveIfTheirDataWereErased) {
   const KvDbObjectId id = block(database->getModelSpaceId())->appendKvDbEntity(text());
   makeAnnotative(openAs(id));

@@ -79,6 +79,7 @@ public:
   KvResult dwgOutFields(KvDbDwgFiler* filer) const;
   KvResult dwgInFields(KvDbDwgFiler* filer);
   void clear(); // keeps the collections
+  bool hasDictionary() const { return !m_dictionaryId.isErased(); } // the data are in an extension dictionary
 
 private:
   bool isFiled() const;
