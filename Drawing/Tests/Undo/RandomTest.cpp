@@ -51,6 +51,7 @@ struct History {
   struct Step {
     Model state; // before the step; for redo after it
     Kind kind = kPlain;
+    bool hasChanges = false;
   };
   std::deque<Step> steps; // newest last
   bool isOpen = false;    // the newest one still grows
@@ -176,6 +177,7 @@ protected:
   }
   void noteChange(const Model& before) {
     if (!undo.isOpen) begin(undo, before);
+    undo.steps.back().hasChanges = true;
     redo = {};
   }
 
@@ -358,7 +360,10 @@ protected:
     }
     const bool begins = oneIn(2);
     database->blockUndoRecording(begins);
-    if (undo.isBlockStarted) startStep(History::kBlockEnd);
+    const bool isEmpty =
+        !undo.steps.empty() && undo.steps.back().kind == History::kBlockBegin && !undo.steps.back().hasChanges;
+    if (undo.isBlockStarted) startStep(isEmpty ? History::kPlain : History::kBlockEnd);
+    if (undo.isBlockStarted && isEmpty) undo.steps.pop_back();
     if (begins) startStep(History::kBlockBegin);
     undo.isBlockStarted = begins;
   }

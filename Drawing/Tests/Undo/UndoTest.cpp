@@ -3,6 +3,7 @@
 #include "Database/DbDatabaseState.h"
 #include "Variables/DbDrawingSettings.h"
 #include "DbDatabaseReactor.h"
+#include "DbTransactionReactor.h"
 #include "DbXrecord.h"
 #include "ResBuf.h"
 #include "Undo/AllOrNothing.h"
@@ -210,6 +211,38 @@ TEST_F(Undo, marksAndBlocksMakeNoStepOfLaterTransactions) {
   for (const KvInt32 value : {2, 3}) run(value);
   database->undo();
   EXPECT_EQ(colour(), 2);
+}
+
+TEST_F(Undo, passesOverBlocksWithoutChanges) {
+  for (const KvInt32 value : {2, 3}) {
+    database->startUndoRecord();
+    setColour(value);
+  }
+  for (const bool isCancelled : {false, true}) {
+    database->blockUndoRecording(true);
+    database->startUndoRecord();
+    database->startTransaction();
+    if (isCancelled) setColour(9);
+    database->abortTransaction();
+    database->blockUndoRecording(false);
+    database->undo();
+    EXPECT_EQ(colour(), isCancelled ? 1 : 2);
+  }
+}
+
+TEST_F(Undo, endsLoopsOfReactorsThatWaitForTheEndOfTheTransaction) {
+  struct Impatient : KvStaticRxObject<KvDbTransactionReactor> {
+    void transactionStarted(KvDbDatabase* db) override {
+      while (db->numActiveTransactions() > 0) db->abortTransaction();
+    }
+  } impatient;
+  database->addTransactionReactor(&impatient);
+  for (const auto run : {+[](KvDbDatabase*db, const KvDbWork&work) { kvdbAllOrNothing(db, work); }, &kvdbWithoutTrace})
+    EXPECT_EQ(errorCodeOf([&] { run(database, [&] { setColour(2); }); }), eNotApplicable);
+  database->removeTransactionReactor(&impatient);
+  EXPECT_EQ(colour(), 1);
+  EXPECT_EQ(database->numActiveTransactions(), 0);
+  EXPECT_EQ(asserted("Invalid Execution."), 1);
 }
 
 TEST_F(Undo, goesBackToAMarkAlsoIfOnlyOneStepIsKept) {

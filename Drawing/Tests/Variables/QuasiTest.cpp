@@ -88,6 +88,20 @@ TEST_F(Quasi, aChangeIsAnnouncedAlsoByUndoAndRedo) {
   }
 }
 
+TEST_F(Quasi, aRefusedChangeIsNoStep) {
+  struct Refuser : KvStaticRxObject<KvDbDatabaseReactor> {
+    void objectOpenedForModify(const KvDbDatabase*, const KvDbObject*) override { throw KvError(eVetoed); }
+  } refuser;
+  database->startUndoRecord();
+  set(L"GRIDMAJOR", 9);
+  database->undo();
+  database->addReactor(&refuser);
+  EXPECT_EQ(trySet(L"GRIDMAJOR", whole(7)), eVetoed);
+  database->removeReactor(&refuser);
+  EXPECT_FALSE(database->hasUndo());
+  EXPECT_TRUE(database->hasRedo());
+}
+
 TEST_F(Quasi, onlyTheActiveTileChanges) {
   const KvDbObjectId first = database->activeViewportId();
   expectEachItsOwn(first, addTile());

@@ -52,6 +52,20 @@ bool KvDbTransactImpl::beginStep() {
   return true;
 }
 
+void KvDbTransactImpl::recordUnlessRefused(const std::function<void()>& record, const std::function<void()>& change) {
+  const KvSmartPtr<KvDbUndoFilerImpl> undo = dueUndoFiler();
+  if (undo.isNull()) return change();
+  const KvSmartPtr<KvDbUndoFilerImpl> redo = undo->redoFiler;
+  record();
+  const KvUInt64 end = undo->tell();
+  try {
+    change();
+  } catch (...) {
+    if (undo->tell() == end && undo->dropLastRecord()) undo->redoFiler = redo;
+    throw;
+  }
+}
+
 // --- undo and redo
 
 // While one lives, the database reports isPerformingDbUndo(), and changes are recorded in `recorder`, even if undo
@@ -240,6 +254,7 @@ void KvDbDatabase::undoBack() {
 void KvDbTransactImpl::writeUndoBlock(bool begin) {
   beginStep();
   if (recordingUndoFiler() && !m_pUndoFiler->keepsSteps()) return setUndoBlockStarted(begin); // undo takes one step
+  if (!begin && recordingUndoFiler() && m_pUndoFiler->dropEmptyBlock()) return setUndoBlockStarted(false);
   if (kvdbBeginUndoRecord(database(), begin ? kUndoBlockBegin : kUndoBlockEnd)) {
     m_pUndoFiler->setUndoOption(begin ? KvDbUndoController::kBlockBegin : KvDbUndoController::kBlockEnd);
     setUndoBlockStarted(begin);

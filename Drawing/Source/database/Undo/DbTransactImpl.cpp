@@ -174,8 +174,18 @@ void KvDbDatabase::endTransaction() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (impl->m_levels.empty() || impl->m_levels.back().isClosing ||
       impl->m_levels.back().owner != KvDbTransactImpl::kApplication)
-    return KV_FAIL();
+    return impl->noteIdleCall();
   impl->endLevel();
+}
+
+// A reactor may call endTransaction or abortTransaction until no transaction is left. If it cannot end the innermost
+// one, this loop must end in another way.
+void KvDbTransactImpl::noteIdleCall() {
+  constexpr int kMost = 1000000; // more than the notifications of a large save
+  if (m_levels.empty()) return KV_FAIL();
+  const int calls = ++m_levels.back().idleCalls;
+  if (calls == 1 && !m_levels.back().isRefused) KV_FAIL();
+  if (calls > kMost) throw KvError(eNotApplicable);
 }
 
 void KvDbTransactImpl::endLevel() {
@@ -270,11 +280,11 @@ void KvDbDatabase::abortTransaction() {
   const bool isSaving = impl->m_pDisplaced != nullptr;
   if (impl->m_levels.empty() || impl->m_levels.back().isClosing ||
       (isSaving && impl->m_levels.back().owner != KvDbTransactImpl::kApplication))
-    return KV_FAIL();
-  if (impl->m_levels.back().owner == KvDbTransactImpl::kOperation && impl->m_levels.back().isAtWork)
-    impl->m_levels.back().isRefused = true;
-  else
-    impl->abortLevel();
+    return impl->noteIdleCall();
+  const bool isOperation =
+      impl->m_levels.back().owner == KvDbTransactImpl::kOperation && impl->m_levels.back().isAtWork;
+  if (!isOperation) return impl->abortLevel();
+  if (std::exchange(impl->m_levels.back().isRefused, true)) impl->noteIdleCall();
 }
 
 void KvDbTransactImpl::abortLevel() {

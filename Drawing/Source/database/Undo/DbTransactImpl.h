@@ -78,6 +78,9 @@ public:
   // References to an erased record are saved as references to a later one of the same name, so that it must stay.
   static bool isNameNeeded(const KvDbObject* object);
 
+  // Calls `record`, which writes a single record ahead of a change, and then `change`. If that throws before anything
+  // else was recorded, the record goes again, and redo remains possible.
+  void recordUnlessRefused(const std::function<void()>& record, const std::function<void()>& change);
   bool beginStep(); // returns false, and does nothing, during transactions and undo
   void writeUndoMark();
   void writeUndoBlock(bool begin);
@@ -147,6 +150,7 @@ private:
     LevelOwner owner = kApplication;
     bool isAtWork = true;                       // see setAtWork
     bool isRefused = false;                     // a reactor has aborted the operation to which it belongs
+    int idleCalls = 0;                          // of endTransaction and abortTransaction, without effect
     std::shared_ptr<Outcome> outcome = nullptr; // created by outcomeOfLevel
   };
   class Replay;
@@ -160,6 +164,7 @@ private:
   bool isNewAtLevel(const KvChar* variable) const;
   bool takeAnnouncement(const KvChar* variable); // resets isAnnounced and returns its old value
   void announceAbort();
+  void noteIdleCall(); // of endTransaction or abortTransaction, which could do nothing
   std::exception_ptr takeBackLevel();
   void notifyRestored(const Change& change);
   std::exception_ptr closeLevel(Outcome outcome);

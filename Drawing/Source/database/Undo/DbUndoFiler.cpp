@@ -98,12 +98,18 @@ void KvDbUndoFilerImpl::endStep() {
 
 void KvDbUndoFilerImpl::dropCutRecord() {
   if (!stream().hasFailed()) return;
+  dropLastRecord();
+  stream().forgetFailure();
+}
+
+bool KvDbUndoFilerImpl::dropLastRecord() {
+  if (!isStepOpen()) return false;
   const KvInt64 start = m_lastRecord;
   seekTo(start);
   const KvInt64 previous = rdInt64();
   seekTo(start);
   m_lastRecord = previous;
-  stream().forgetFailure();
+  return true;
 }
 
 void KvDbUndoFilerImpl::emptyStream() {
@@ -184,6 +190,19 @@ bool KvDbUndoFilerImpl::reopenStep() {
   open(m_finished.back());
   m_finished.pop_back();
   return true;
+}
+
+bool KvDbUndoFilerImpl::dropEmptyBlock() {
+  const KvSmartPtr<KvRxIterator> newest = m_pController.isNull() ? nullptr : m_pController->newRecordIterator();
+  const KvRxObjectPtr step = newest.isNull() || newest->done() ? nullptr : newest->object();
+  if (step.isNull() || !m_finished.empty() || isStepOpen() ||
+      static_cast<KvDbUndoControllerRecord*>(step.get())->option() != KvDbUndoController::kBlockBegin)
+    return false;
+  reopenStep();
+  const bool isEmpty = m_lastRecord == 0;
+  if (isEmpty) emptyStream();
+  beginStep();
+  return isEmpty;
 }
 
 bool KvDbUndoFilerImpl::takeFromController() {

@@ -78,10 +78,13 @@ public:
     dropCutRecord();
     return position();
   }
+  bool dropLastRecord();                                // of the open step; false if it has none
   bool isStepOpen() const { return m_lastRecord >= 0; } // and has a record
   void resumeStep();                                    // continues the step before
-  bool keepsSteps();                                    // false: without a controller, only the last step is kept
-  void dropFormerStep();                                // if a later step counts, and only the last one is kept
+  bool dropEmptyBlock(); // removes the newest step if it is the beginning of an undo block, and nothing has changed
+                         // since
+  bool keepsSteps();     // false: without a controller, only the last step is kept
+  void dropFormerStep(); // if a later step counts, and only the last one is kept
   void setUndoOption(int option) { m_option = option; } // a KvDbUndoController option for the open step
   bool isUndoAnnounced = false; // reactors are notified of an undo; what they change belongs to the step that it undoes
   // Without a controller: whether there is a mark before the open step or, if none is open, before the next one.

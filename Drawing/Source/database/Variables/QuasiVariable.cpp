@@ -1,5 +1,6 @@
 #include "QuasiVariable.h"
 
+#include "Undo/DbTransactImpl.h"
 #include "VariableChange.h"
 
 void kvdbRegisterQuasiVars() {
@@ -9,13 +10,12 @@ void kvdbRegisterQuasiVars() {
   KvByName::registerVisualStyleVars();
 }
 
-void KvByName::beginQuasiChange(KvDbDatabase* database, const KvChar* name) {
+void KvByName::changeQuasi(KvDbDatabase* database, const KvChar* name, const std::function<void()>& change) {
+  const KvDbDatabasePtr kept(database);
   KvDbDatabaseReactors::fire_headerSysVarWillChange(database, name);
   kvdbTellApplicationBeforeChange(database, name);
-  kvdbWriteSysVarGroupUndo(database, name, true);
-}
-
-void KvByName::endQuasiChange(KvDbDatabase* database, const KvChar* name) {
+  KvDbTransactImpl::getImpl(database)->recordUnlessRefused([&] { kvdbWriteSysVarGroupUndo(database, name, true); },
+                                                           change);
   KvDbDatabaseReactors::fire_headerSysVarChanged(database, name);
   kvdbTellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged);
   kvdbWriteSysVarGroupUndo(database, name, false);

@@ -6,6 +6,7 @@
 
 #include "ByName.h"
 #include "SysVarValidator.h"
+#include <functional>
 
 void kvdbRegisterQuasiVars();
 
@@ -16,17 +17,14 @@ void registerDrawingVars();
 void registerFrameVars();
 void registerVisualStyleVars();
 
-void beginQuasiChange(KvDbDatabase* database, const KvChar* name);
-void endQuasiChange(KvDbDatabase* database, const KvChar* name);
+// Calls `change` between the notifications of the variable, and their undo records.
+void changeQuasi(KvDbDatabase* database, const KvChar* name, const std::function<void()>& change);
 
 template<Name name, class Source> struct Quasi : Source {
   static void set(KvDbDatabase* database, const ValueOf<Source>& value) {
     if (Source::get(database) == value) return;
     if constexpr (requires { Source::check(database, name.text, value); }) Source::check(database, name.text, value);
-    const KvDbDatabasePtr kept(database);
-    beginQuasiChange(database, name.text);
-    Source::set(database, value); // the objects that it changes write the undo records
-    endQuasiChange(database, name.text);
+    changeQuasi(database, name.text, [&] { Source::set(database, value); }); // the changed objects are recorded
   }
 };
 
