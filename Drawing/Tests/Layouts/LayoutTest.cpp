@@ -5,6 +5,7 @@
 #include "DbCircle.h"
 #include "DbEntitySequence.h"
 #include "DbLayerTableRecord.h"
+#include "DbLine.h"
 #include "DbSymUtl.h"
 #include "DbXrecord.h"
 #include "Files.h"
@@ -335,6 +336,17 @@ TEST_F(Layouts, followTheVariablesAlsoWhileReactorsAreNotNotified) {
   kvdbSetDbNotificationSuppression(database, false);
   database->setCurrentLayout(second);
   EXPECT_EQ(look(first)->getLIMMAX(), KvGePoint2d(3, 4));
+}
+
+TEST_F(Layouts, knowTheirViewportsAlsoAfterOtherEntitiesHaveGotTheIds) {
+  database->setCurrentLayout(first);
+  const KvDbObjectId overall = database->paperSpaceVportId(),
+                     line = openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())
+                                ->appendKvDbEntity(KvDbLine::createObject());
+  openAs(overall)->swapIdWith(line);
+  EXPECT_EQ(database->paperSpaceVportId(), line);
+  openAs(line)->swapIdWith(overall);
+  EXPECT_EQ(database->paperSpaceVportId(), overall);
 }
 
 TEST_F(Layouts, neitherALockedLayerNorAnErasedOverallViewportKeepsTheUserOut) {

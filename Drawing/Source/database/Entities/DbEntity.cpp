@@ -5,6 +5,8 @@
 #include "Entities/EntityChecks.h"
 #include "DbHostAppServices.h"
 #include "DbLayerTableRecord.h"
+#include "DbLayout.h"
+#include "DbViewport.h"
 #include "Gi/KvGiMapper.h"
 #include "Gi/KvGiSubEntityTraits.h"
 #include "KvScopedValue.h"
@@ -208,10 +210,24 @@ void KvDbEntity::copyFrom(const KvRxObject* source) {
   });
 }
 
+// Layouts list the viewports of their blocks by their ids.
+static void noteExchange(const KvDbEntity* a, const KvDbEntity* b) {
+  if (a->isKindOf(KvDbViewport::desc()) == b->isKindOf(KvDbViewport::desc())) return;
+  for (const KvDbEntity* each : {a, b}) {
+    const KvDbBlockTableRecordPtr block =
+        each->isDBRO() ? KvDbBlockTableRecord::cast(each->ownerId().openObject()) : nullptr;
+    if (block.isNull()) continue;
+    if (const KvDbLayoutPtr layout = KvDbLayout::cast(block->getLayoutId().openObject()); !layout.isNull())
+      kvdbInvalidateLayoutViewports(layout);
+  }
+}
+
 // The neighbours in a list belong to the id, not to the object.
 
 void KvDbEntity::subHandOverTo(KvDbObject* newObject) {
-  Impl* successor = implOf<Impl>(KvDbEntityPtr(KvDbObjectPtr(newObject)));
+  const KvDbEntityPtr newEntity{KvDbObjectPtr(newObject)};
+  noteExchange(this, newEntity);
+  Impl* successor = implOf<Impl>(newEntity);
   successor->attachEntityStub(implOf<Impl>(this)->detachEntityStub());
   successor->dropCaches(); // its extended data may change
   if (const KvEntityContainer* list = successor->entContainer()) list->verifyContent();
@@ -225,5 +241,6 @@ void KvDbEntity::subSwapIdWith(const KvDbObjectId& otherId, bool, bool) {
   own->attachEntityStub(theirs->detachEntityStub());
   theirs->attachEntityStub(ownStub);
   KvDbBlockReferenceImpl::exchangeListedIds(this, other);
+  noteExchange(this, other);
   own->dropCaches();
 }
