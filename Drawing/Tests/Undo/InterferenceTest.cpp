@@ -209,6 +209,7 @@ TEST_F(Interference, refusedMeansRefused) {
     const DrawingImage before(database);
     bool isOver = false;
     for (int notice = 1; !isOver; ++notice) {
+      database->clearUndo();
       database->startUndoRecord();
       reactor.countdown = notice;
       bool isRefused = false;
@@ -221,6 +222,7 @@ TEST_F(Interference, refusedMeansRefused) {
       if (!isRefused) database->undo(); // the notice came after the change
       const auto same = sameDrawings(before, DrawingImage(database));
       EXPECT_TRUE(same) << "refused at notice " << notice;
+      EXPECT_FALSE(database->hasUndo()) << "refused at notice " << notice;
       isOver |= !same;
     }
   }

@@ -32,7 +32,7 @@ bool KvDbAnnotativeRecordPE::annotativeState(const KvDbObject* object) const {
 
 KvResult KvDbAnnotativeRecordPE::setAnnotativeState(KvDbObject* object, bool isAnnotative) {
   if (annotativeState(object) == isAnnotative) return eOk;
-  object->assertWriteEnabled();
+  object->assertWriteEnabled(false, false); // the mark is recorded when the application has been registered
   kvdbSetAnnotativeMark(object, isAnnotative);
   return eOk;
 }

@@ -2,6 +2,7 @@
 
 #include "DbDatabase.h"
 #include "IdListIterator.h"
+#include "Undo/DbTransactImpl.h"
 #include <algorithm>
 
 KvObjectContainer* kvdbContainerOf(KvDbObjectImpl* impl) { return impl->entContainer(); }
@@ -157,6 +158,11 @@ void KvEntityContainer::forEachEntity(const std::function<void(KvDbEntity*)>& ch
 }
 
 // --- lists with a sequence end
+
+bool kvdbHasStepChanged(const KvDbObject* object) {
+  const KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(object->database())->dueUndoFiler();
+  return !undo || undo->isStepOpen();
+}
 
 KvDbSequenceEndPtr KvEntitySeqEndContainer::openSequenceEnd(KvDb::OpenMode mode) const {
   return KvDbSequenceEnd::cast(m_seqEndId.openObject(mode)); // in a damaged file the id can refer to any object

@@ -115,6 +115,9 @@ private:
   KvDbHardOwnershipId m_seqEndId;
 };
 
+// Returns false if the open undo step has no record yet: then a change of an owned entity that closes was refused.
+bool kvdbHasStepChanged(const KvDbObject* object);
+
 // Base for implementation objects of entities that own other entities. The derived class defines isValidSubentityClass,
 // and the entity's class files the list among its fields.
 template<class EntityImpl> class KvDbWithSubentities : public EntityImpl, public KvEntitySeqEndContainer {
@@ -132,7 +135,7 @@ public:
   }
   // A change of an owned entity is also recorded as a change of the owner.
   void recvPropagateModify(KvDbObject* owner, const KvDbObject* subObject) override {
-    if (this->isModified() || !isValidSubentityClass(subObject->isA())) return;
+    if (this->isModified() || !isValidSubentityClass(subObject->isA()) || !kvdbHasStepChanged(owner)) return;
     owner->beginUndoRecord(KvDbObject::desc(), KvDbObjectImpl::kUndoSubObjModified);
     KvDbObjectImpl::fire_subObjModified(owner, subObject);
   }
