@@ -97,8 +97,9 @@ KvRxClass* KvDxfClassNames::addUndeclared(const KvDxfTextFiler& filer, bool isEn
   };
   const KvSmartPtr<KvProxyClass> cls = KvProxyClass::createObject();
   cls->setDxfName(KvString::fromUtf8(dxfName));
-  cls->setName(isFree(mark) ? mark : cls->dxfName());
-  if (!isFree(cls->name())) return nullptr;
+  KvString name = isFree(mark) ? mark : cls->dxfName();
+  for (int i = 1; !isFree(name); ++i) name = cls->dxfName() + KvString().format(L"_%d", i);
+  cls->setName(name);
   cls->setAnEntity(isEntity);
   cls->setEraseAllowed(true);
   cls->setCloningAllowed(true);

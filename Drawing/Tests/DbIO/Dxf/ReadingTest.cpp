@@ -172,13 +172,15 @@ TEST_F(DxfFiles, mayHaveHandlesBehindSubclassMarks) {
 
 TEST_F(DxfFiles, keepRecordsThatNoClassDescribes) {
   const std::string pipe = "0 PIPE|100 AcDbEntity|8 Water|100 Plumbing|40 2.5|";
-  const std::string text = dxf(header("AC1018") + section("ENTITIES", pipe + "0 3DLINE|8 Old|10 7.5|" + pipe + kLine) +
-                               section("OBJECTS", "0 DICTIONARY|5 C|100 AcDbDictionary|3 MINE|350 D|"
-                                                  "0 PRICES|5 D|330 C|100 AcDbXrecord|1 dear|") +
-                               "0 EOF|");
+  const std::string sameMark = "0 VALVE|100 AcDbEntity|100 Pump|0 PUMP|100 AcDbEntity|100 Pump|";
+  const std::string text =
+      dxf(header("AC1018") + section("ENTITIES", pipe + "0 3DLINE|8 Old|10 7.5|" + pipe + sameMark + kLine) +
+          section("OBJECTS", "0 DICTIONARY|5 C|100 AcDbDictionary|3 MINE|350 D|"
+                             "0 PRICES|5 D|330 C|100 AcDbXrecord|1 dear|") +
+          "0 EOF|");
   const KvDbDatabasePtr drawing = read(text);
   const std::string told = warnings();
-  EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 3) << told;
+  EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 5) << told;
   const KvDbDatabasePtr back = throughFile(drawing, {KvDb::kDxf});
   const std::string again = fileOf(back, {KvDb::kDxf});
   for (const char* groups :
@@ -190,11 +192,11 @@ TEST_F(DxfFiles, keepRecordsThatNoClassDescribes) {
     EXPECT_NE(again.find(lines), again.npos) << groups;
   }
   EXPECT_EQ(warnings(), "");
-  ASSERT_EQ(entitiesOf(back->getModelSpaceId()).size(), 4u);
+  ASSERT_EQ(entitiesOf(back->getModelSpaceId()).size(), 6u);
   EXPECT_EQ(openAs(entitiesOf(back->getModelSpaceId())[0]->objectId())->erase(), eOk);
   KvDbAuditInfo audit;
-  EXPECT_EQ(entitiesOf(services.recoverFile(streamOf(text).get(), &audit)->getModelSpaceId()).size(), 4u);
-  EXPECT_EQ(audit.numErrors(), 3);
+  EXPECT_EQ(entitiesOf(services.recoverFile(streamOf(text).get(), &audit)->getModelSpaceId()).size(), 6u);
+  EXPECT_EQ(audit.numErrors(), 5);
 }
 
 TEST_F(DxfFiles, tellOnceOfEachNameThatCannotBeHad) {
