@@ -116,17 +116,23 @@ void KvDwgRecovery::findLostOwners(const KvDwgObjectMap& map) {
     } catch (const KvError&) { // the damage is reported when the object is read
     }
   }
-  std::erase_if(m_orphans,
-                [&](const auto& each) { return !replaceOwner(idOf(each.first), m_damagedTypes[each.first]); });
+  std::erase_if(m_orphans, [&](const auto& each) { return !replaceOwner(idOf(each.first)); });
 }
 
-bool KvDwgRecovery::replaceOwner(const KvDbObjectId& id, KvUInt16 filedType) {
+// A sound object map does not contain erased dictionaries, whose entries may still be in the file. Only that of the
+// named objects cannot have been erased.
+bool KvDwgRecovery::mayBeLostDictionary(const KvDbObjectId& id) const {
+  const auto damaged = m_damagedTypes.find(id.getHandle());
+  if (damaged == m_damagedTypes.end()) return m_isMapLost || id == database()->getNamedObjectsDictionaryId();
+  return damaged->second == 0 || damaged->second == kvDbDwgClassMap().dwgType(KvDbDictionary::desc());
+}
+
+bool KvDwgRecovery::replaceOwner(const KvDbObjectId& id) {
   const std::vector<Orphan>& orphans = m_orphans.at(id.getHandle());
-  const bool mayBeDictionary = filedType == 0 || filedType == kvDbDwgClassMap().dwgType(KvDbDictionary::desc());
   KvDbObjectPtr object;
   if (lost::isSpace(id) || std::ranges::any_of(orphans, lost::isMarker))
     object = KvDbBlockTableRecord::createObject();
-  else if (mayBeDictionary && std::ranges::any_of(orphans, lost::isEntry))
+  else if (mayBeLostDictionary(id) && std::ranges::any_of(orphans, lost::isEntry))
     object = KvDbDictionary::createObject();
   else
     return false;

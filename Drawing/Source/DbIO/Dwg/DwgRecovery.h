@@ -46,7 +46,8 @@ private:
 
   // --- lost owners
   void findLostOwners(const KvDwgObjectMap& map);
-  bool replaceOwner(const KvDbObjectId& id, KvUInt16 filedType); // false if it was neither a block nor a dictionary
+  bool mayBeLostDictionary(const KvDbObjectId& id) const;
+  bool replaceOwner(const KvDbObjectId& id); // false if it was neither a block nor a dictionary
   void putInPlace(KvDbObject* object, const KvDbObjectId& id);
   bool isLost(const KvDbObjectId& id) const;
   void replaceLostRecords();

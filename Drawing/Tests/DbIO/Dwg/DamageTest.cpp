@@ -203,6 +203,14 @@ TEST_F(DwgDamage, ofSectionsAndRecords) {
   }
 }
 
+TEST_F(DwgDamage, isNoEntryOfAnErasedDictionary) {
+  FileParts parts(file());
+  parts.records.erase(folder.getHandle());
+  KvDbAuditInfo audit;
+  EXPECT_TRUE(in(recover(parts.file(), &audit), note).isErased());
+  EXPECT_EQ(audit.numErrors(), 0);
+}
+
 TEST_F(DwgDamage, aFileWithoutItsEndHasAllItsObjects) {
   for (const KvDb::DwgVersion version : kDwgVersions) {
     SCOPED_TRACE(version);
