@@ -3,6 +3,7 @@
 
 #include "DbDxfFiler.h"
 #include "DbXrecord.h"
+#include "Dictionaries/ObjectXrecords.h"
 #include "Filers/IdFiler.h"
 #include "ResBuf.h"
 #include <deque>
@@ -28,7 +29,7 @@ public:
 
 private:
   void addFromBytes(const KvDbXrecord* record) { // which shows such filers no ids
-    for (KvResBufPtr item = record->rbChain(m_pDatabase); !item.isNull(); item = item->next()) {
+    for (KvResBufPtr item = kvdbReadableItems(record); !item.isNull(); item = item->next()) {
       const KvDxfCode::Type type = KvDxfCode::_getType(item->restype());
       if (type == KvDxfCode::SoftOwnershipId || type == KvDxfCode::HardOwnershipId)
         wrId(KvDb::kHardOwnershipRef, item->getObjectId(m_pDatabase));

@@ -83,6 +83,7 @@ TEST_F(Audit, damagedEntriesAreCutOffOrCostTheItem) {
                {{70, 5, 0, 40, 1, 2}, 1, ""}};
   for (const auto& each : cases) {
     const KvDbObjectId id = addWithBytes(each.entries);
+    EXPECT_NO_THROW(dataOf(id)) << "what can be read";
     expectAuditRepairs(id, each.errors);
     EXPECT_EQ(dataOf(id), each.left);
   }

@@ -151,7 +151,7 @@ static constexpr int kObjectCode = 330;
 void kvdbLoadRecomposeSet(KvDbDatabase* drawing) {
   if (kvdbIsAnnotationCompositionDisabled()) return;
   const KvDbXrecordPtr record = recomposeRecordOf(drawing, KvDb::kForRead);
-  for (KvResBufPtr item = record.isNull() ? nullptr : record->rbChain(); !item.isNull(); item = item->next())
+  for (KvResBufPtr item = kvdbReadableItems(record); !item.isNull(); item = item->next())
     if (item->restype() == kObjectCode)
       if (const KvDbObjectId id = item->getObjectId(drawing); !id.isNull())
         KvDbFileFacts::of(drawing).addToRecompose(id);
@@ -160,7 +160,7 @@ void kvdbLoadRecomposeSet(KvDbDatabase* drawing) {
 void kvdbListSplitObjects(KvDbDatabase* drawing, const std::vector<KvDbObjectId>& ids) {
   if (ids.empty()) return;
   KvDbXrecordPtr record = recomposeRecordOf(drawing, KvDb::kForWrite);
-  KvResBufPtr list = record.isNull() ? nullptr : record->rbChain();
+  KvResBufPtr list = kvdbReadableItems(record);
   if (record.isNull()) {
     record = KvDbXrecord::createObject();
     KvDbDictionaryPtr(drawing->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite))
@@ -210,7 +210,7 @@ void kvdbShortenRecomposeList(KvDbDatabase* drawing) {
   if (record.isNull()) return;
   KvResBufPtr kept, last;
   bool isEmpty = true;
-  for (KvResBufPtr item = record->rbChain(), next; !item.isNull(); item = next) {
+  for (KvResBufPtr item = kvdbReadableItems(record), next; !item.isNull(); item = next) {
     next = item->next();
     const bool isObject = item->restype() == kObjectCode;
     if (isObject && removed.contains(item->getObjectId(drawing))) continue;

@@ -14,6 +14,7 @@
 #include "DbLayout.h"
 #include "DbSymUtl.h"
 #include "DbXrecord.h"
+#include "Dictionaries/ObjectXrecords.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
@@ -77,7 +78,7 @@ void readBlockData(KvDbBlockTableRecord* block) {
       extension.isNull() ? nullptr : KvDbDictionary::cast(extension->getAt(kBlockDataKey, KvDb::kForWrite));
   const KvDbXrecordPtr edit = data.isNull() ? nullptr : KvDbXrecord::cast(data->getAt(kEditKey, KvDb::kForRead));
   if (edit.isNull()) return;
-  const std::vector<KvResBufPtr> values = itemsWithCodes(edit->rbChain(), {1070, 1070, 1070});
+  const std::vector<KvResBufPtr> values = itemsWithCodes(kvdbReadableItems(edit), {1070, 1070, 1070});
   if (values.empty()) return;
   block->setBlockScaling(static_cast<KvDbBlockTableRecord::BlockScaling>(values[1]->getInt16()));
   block->setExplodable(values[2]->getInt16() != 0);

@@ -6,6 +6,7 @@
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "DbXrecord.h"
+#include "Dictionaries/ObjectXrecords.h"
 #include "KvAssert.h"
 #include "ResBuf.h"
 #include "Tables/DbSymbolTableImpl.h"
@@ -59,7 +60,7 @@ KvDbDictionaryVarPtr kvDbGetDictionaryVar(const KvDbDatabase* database, const Kv
 KvString kvPreviousProductInfo(const KvDbDatabase* database, KvString* second, KvString* third) {
   const KvDbXrecordPtr record =
       KvDbXrecord::cast(openNamedObjects(database)->getAt(L"ACAD_CIP_PREVIOUS_PRODUCT_INFO", KvDb::kForRead));
-  KvResBufPtr item = record.isNull() ? nullptr : record->rbChain();
+  KvResBufPtr item = kvdbReadableItems(record);
   KvString texts[3];
   size_t count = 0;
   for (; count < std::size(texts) && !item.isNull() && item->restype() == 300; item = item->next())

@@ -9,10 +9,13 @@ KvDbXrecordPtr kvdbFindXrecord(const KvDbObject* owner, const KvChar* key) {
   return dictionary.isNull() ? nullptr : KvDbXrecord::cast(dictionary->getAt(key, KvDb::kForRead));
 }
 
-KvResBufPtr kvdbXrecordItems(const KvDbObject* owner, const KvString& key) {
-  const KvDbXrecordPtr xrecord = kvdbFindXrecord(owner, key.c_str());
+KvResBufPtr kvdbReadableItems(const KvDbXrecord* xrecord) {
   KvResult damage = eOk;
-  return xrecord.isNull() ? nullptr : xrecord->rbChain(nullptr, &damage);
+  return xrecord ? xrecord->rbChain(nullptr, &damage) : nullptr;
+}
+
+KvResBufPtr kvdbXrecordItems(const KvDbObject* owner, const KvString& key) {
+  return kvdbReadableItems(kvdbFindXrecord(owner, key.c_str()));
 }
 
 void kvdbSetXrecordItems(KvDbObject* owner, const KvString& key, std::initializer_list<KvResBufPtr> items) {

@@ -8,6 +8,9 @@
 class KvDbXrecord;
 
 KvSmartPtr<KvDbXrecord> kvdbFindXrecord(const KvDbObject* owner, const KvChar* key); // null if there is none
+// The values of the xrecord, which may be null, up to the first damaged one. The audit of the xrecord reports damage;
+// what the library does with a drawing must not fail because of it.
+KvResBufPtr kvdbReadableItems(const KvDbXrecord* xrecord);
 // Returns null if there is no such xrecord, and only the readable items if it is damaged. Opens nothing for write.
 KvResBufPtr kvdbXrecordItems(const KvDbObject* owner, const KvString& key);
 

@@ -8,11 +8,6 @@ namespace {
 
 constexpr int kKeyCode = 102, kOwnedCode = 360;
 
-KvResBufPtr readableItems(const KvDbXrecord* record) { // the audit of the xrecord reports damage
-  KvResult status = eOk;
-  return record->rbChain(nullptr, &status);
-}
-
 // A proxy stands for an object of a class that is not registered.
 bool isOfClass(const KvDbObjectId& id, const KvString& className) {
   const KvDbObjectPtr object = id.openObject();
@@ -77,7 +72,7 @@ void KvRoundTripWriter::append() {
 void KvRoundTripWriter::prepend() {
   if (m_pFirst.isNull()) return;
   const KvDbXrecordPtr record = makeRecord();
-  items(readableItems(record));
+  items(kvdbReadableItems(record));
   kvThrowIfFailed(record->setFromRbChain(m_pFirst));
 }
 
@@ -87,7 +82,7 @@ KvRoundTripReader::KvRoundTripReader(KvDbObject* owner, KeyCase keyCase) : m_pOw
   if (owner->extensionDictionary().isNull()) return; // true for nearly every object
   m_pRecord = KvDbXrecord::open(owner, kRoundTripRecordName, KvDb::kForRead);
   if (!hasRecord()) return;
-  for (KvResBufPtr item = readableItems(m_pRecord); !item.isNull(); item = item->next()) {
+  for (KvResBufPtr item = kvdbReadableItems(m_pRecord); !item.isNull(); item = item->next()) {
     if (item->restype() == kKeyCode) m_unreadKeys.emplace(item->getString(), m_items.size());
     m_items.push_back({item});
   }

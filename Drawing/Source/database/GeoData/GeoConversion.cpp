@@ -3,6 +3,7 @@
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbGeoDataImpl.h"
+#include "Dictionaries/ObjectXrecords.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "KvRxDynamicLinker.h"
 #include <cmath>
@@ -35,7 +36,7 @@ bool readCoordinateType(const KvDbGeoData* location, KvInt16& type) {
   const KvDbObjectPtr entry = entries.isNull() ? KvDbObjectPtr() : entries->getAt(kRoundTripRecordName, KvDb::kForRead);
   if (entry.isNull()) return true;
   const KvDbXrecordPtr record = KvDbXrecord::cast(entry);
-  const KvResBufPtr key = record.isNull() ? KvResBufPtr() : record->rbChain(location->database());
+  const KvResBufPtr key = kvdbReadableItems(record);
   const KvResBufPtr value = key.isNull() ? KvResBufPtr() : key->next();
   if (value.isNull() || key->restype() != 102 || key->getString() != L"COORDINATE_TYPE" || value->restype() != 90)
     return false;

@@ -9,6 +9,7 @@
 #include "DbSymUtl.h"
 #include "DbSymbolTableRecord.h"
 #include "DbXrecord.h"
+#include "Dictionaries/ObjectXrecords.h"
 #include "Host/HostReports.h"
 #include "LayerStateData.h"
 #include "ResBuf.h"
@@ -128,7 +129,7 @@ void kvdbRenameBoundLayerStates(KvDbIdMapping& idMap, const KvString& xref) {
       newNames[former] = kvdbNameOfNamedObject(pair.value());
     if (!pair.isCloned()) return; // the host drawing has a state of that name
     const KvDbXrecordPtr copy = pair.value().safeOpenObject(KvDb::kForWrite);
-    const KvResBufPtr items = copy->rbChain();
+    const KvResBufPtr items = kvdbReadableItems(copy);
     for (KvResBuf* item = items; item; item = item->next())
       if (item->restype() == 8 || item->restype() == 302)
         rename(item, source->getLayerTableId());

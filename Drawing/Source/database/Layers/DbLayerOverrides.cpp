@@ -231,14 +231,13 @@ bool KvDbLayerTableRecord::isReconciled(const KvDbObjectId& id) {
 }
 
 bool KvDbLayerTableRecord::isReconciled() const {
-  const KvDbXrecordPtr xrecord = kvdbFindXrecord(this, kReconciled);
-  const KvResBufPtr mark = xrecord.isNull() ? nullptr : xrecord->rbChain();
+  const KvResBufPtr mark = kvdbXrecordItems(this, kReconciled);
   return !mark.isNull() && mark->restype() == 290 && mark->getBool();
 }
 
 void KvDbLayerTableRecord::setIsReconciled(bool reconciled) {
   const KvDbXrecordPtr xrecord = createXrecord(kReconciled, KvDb::kDrcIgnore);
-  KvResBufPtr mark = xrecord->rbChain();
+  KvResBufPtr mark = kvdbReadableItems(xrecord);
   if (mark.isNull() || mark->restype() != 290) mark = KvResBuf::newRb(290);
   mark->setBool(reconciled);
   kvThrowIfFailed(xrecord->setFromRbChain(mark, database()));

@@ -18,11 +18,6 @@ KvError_XdataSizeExceeded::~KvError_XdataSizeExceeded() = default;
 
 namespace {
 
-// Returns false at the end of the application's data, and at an unknown code, since nothing can be read after it.
-bool atValue(const KvXDataIterator& it) {
-  return !it.atEndOfApp() && KvDxfCode::_getType(it.curRestype()) != KvDxfCode::Unknown;
-}
-
 void append(KvResBufPtr& chain, KvResBufPtr& last, const KvResBufPtr& more) {
   if (last.isNull())
     chain = more;
@@ -108,7 +103,7 @@ KvResBufPtr KvDbObjectImpl::xData(const KvChar* appName, bool treatLayerNameAsHa
   if (!m_pXData) return chain;
   const auto appendItem = [&](const KvDbXData::Item& item) {
     append(chain, last, KvResBuf::newRb(1001, item.getAppName()));
-    for (KvXDataIteratorPtr it = m_pXData->entries(item, treatLayerNameAsHandle); atValue(*it);)
+    for (KvXDataIteratorPtr it = m_pXData->entries(item, treatLayerNameAsHandle); it->isReadable();)
       append(chain, last, it->readItem(database()));
   };
   KvDbXData::Item item;
@@ -128,8 +123,8 @@ bool KvDbObjectImpl::isAnnotativeByXdata() const {
     return false;
   const KvXDataIteratorPtr it = m_pXData->entries(item);
   const auto pass = [&] {
-    if (!it->atEndOfApp()) it->next();
-    return !it->atEndOfApp();
+    if (it->isReadable()) it->next();
+    return it->isReadable();
   };
   return pass() && it->seek(1002, false) && pass() && pass() && it->curRestype() == 1070 && it->getInt16() == 1;
 }
@@ -253,7 +248,7 @@ template<class Change> void KvDbObjectImpl::changeXDataEntries(Change change) {
   KvDbXData changed(*m_pXData);
   KvDbXData::Item item;
   for (KvUInt32 pos = changed.firstItemPos(); changed.nextItem(pos, item);)
-    for (KvXDataIteratorPtr it = changed.entries(item); atValue(*it); it->next()) change(*it, it->curRestype());
+    for (KvXDataIteratorPtr it = changed.entries(item); it->isReadable(); it->next()) change(*it, it->curRestype());
   *m_pXData = std::move(changed);
   noteXDataChange();
 }

@@ -63,7 +63,7 @@ bool KvXDataIterator::isReadable() const {
 
 bool KvXDataIterator::seek(int restype, bool fromStart) {
   if (fromStart) start();
-  for (; !atEndOfApp(); next())
+  for (; isReadable(); next())
     if (curRestype() == restype) return true;
   return false;
 }

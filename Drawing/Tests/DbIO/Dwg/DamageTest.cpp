@@ -380,6 +380,21 @@ TEST_F(DwgDamage, withoutATraceOfModelSpaceThereIsNoDrawing) {
   EXPECT_THROW(recover(parts.file()), KvError);
 }
 
+TEST_F(DwgDamage, ofValuesThatLoadingReadsCostsNothingElse) {
+  constexpr int kCode = 330, kUnknownCode = 80;
+  const KvDbXrecordPtr list = KvDbXrecord::createObject();
+  openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(ACDB_RECOMPOSE_DATA, list);
+  EXPECT_EQ(list->setFromRbChain(KvResBuf::newRb(kCode, lines[0])), eOk);
+  FileParts parts(file());
+  KvDwgBytes& record = parts.recordOf(list->objectId());
+  size_t bit = 0;
+  while (FileParts::byteAt(record, bit) != kCode % 256 || FileParts::byteAt(record, bit + 8) != kCode / 256) ++bit;
+  FileParts::setByteAt(record, bit, kUnknownCode);
+  FileParts::setByteAt(record, bit + 8, 0);
+  FileParts::seal(record);
+  expect(parts.file(), {});
+}
+
 TEST_F(DwgDamage, aRingOfNeighboursEndsTheList) {
   FileParts parts(file(KvDb::vAC15));
   implOf<KvDbEntityImpl>(openAs<KvDbEntity>(lines[3]))->attachEntityStub({lines[2], lines[1]});
