@@ -158,12 +158,12 @@ auto takeFirstLayer(Growing& in) {
 
 // --- entities
 
-auto takeFirst(Growing& in) {
+auto takeFirstAndLast(Growing& in) {
   in.addLines();
   return [&in] {
     for (int i = 0; i < in.count; ++i) {
       const auto model = openAs<KvDbBlockTableRecord>(in.drawing->getModelSpaceId(), KvDb::kForRead);
-      kvThrowIfFailed(openAs(model->newIterator()->objectId())->erase());
+      kvThrowIfFailed(openAs(model->newIterator(i % 2)->objectId())->erase());
     }
   };
 }
@@ -295,7 +295,7 @@ KV_GROWTH(suggestNames, 500);
 KV_GROWTH(findEntries, 1000);
 KV_GROWTH(takeFirstEntry, 1000);
 KV_GROWTH(takeFirstLayer, 1000);
-KV_GROWTH(takeFirst, 1000);
+KV_GROWTH(takeFirstAndLast, 1000);
 KV_GROWTH(takeFirstOfSequence, 1000);
 KV_GROWTH(changeDrawOrder, 5000);
 KV_GROWTH(notifyOfObject, 1000);

@@ -617,6 +617,32 @@ TEST_F(Blocks, theFirstAndTheLastLivingEntityAreFoundAfterAnyChange) {
   }
 }
 
+TEST_F(Blocks, erasingDoesNotChangeTheOrderOfTheSequence) {
+  const auto sequence = [&](bool isInterrupted) {
+    Ids ids;
+    for (KvDbObjectId id = kvdbEntNext({}, database); !id.isNull() && ids.size() < 1000;
+         id = kvdbEntNext(id, database)) {
+      ids.push_back(id);
+      if (isInterrupted) kvdbEntNext({}, database);
+    }
+    return ids;
+  };
+  std::mt19937 random(59);
+  for (int i = 0; i < 200; ++i) append(random() % 2 ? model : paper);
+  for (int i = 0; i < 20; ++i) { // moved entities come last in their new space
+    const Ids all = sequence(false);
+    EXPECT_EQ(block(i % 2 ? model : paper)->assumeOwnershipOf({all[random() % all.size()]}), eOk);
+  }
+  database->startUndoRecord();
+  for (Ids left = sequence(false); left.size() > 30;) {
+    const size_t from = random() % (left.size() - 20);
+    for (size_t i = from; i < from + 20; ++i) EXPECT_EQ(left[i].safeOpenObject(KvDb::kForWrite)->erase(), eOk);
+    left.erase(left.begin() + static_cast<long>(from), left.begin() + static_cast<long>(from) + 20);
+    EXPECT_EQ(sequence(false), left);
+    EXPECT_EQ(sequence(true), left);
+  }
+}
+
 TEST_F(Blocks, theSequenceHasOldEntitiesBySpaceAndNewOnesAsTheyCame) {
   const auto sequence = [&] {
     Ids ids;

@@ -1,6 +1,7 @@
 // Copying objects whose name is already in use.
 #include "TestCopies.h"
 
+#include "DbViewportTable.h"
 #include "DbScale.h"
 #include "DbAnnotationScale.h"
 #include "DbTextStyleTableRecord.h"
@@ -118,6 +119,17 @@ TEST_F(Copies, renamingEndsWhereNoNameHelps) {
   EXPECT_TRUE(copyOf(layer).isNull());
   EXPECT_EQ(services.warnings.size(), 1u);
   EXPECT_TRUE(isSelfContained(database));
+}
+
+TEST_F(Copies, tilesOfAConfigurationKeepOneName) {
+  KvDbObjectIdArray tiles;
+  for (int i = 0; i < 2; ++i) {
+    const KvDbViewportTableRecordPtr tile = KvDbViewportTableRecord::createObject();
+    tile->setName(L"Two");
+    tiles.append(openAs<KvDbSymbolTable>(source->getViewportTableId())->add(tile));
+  }
+  source->wblockCloneObjects(tiles, database->getViewportTableId(), *idMap, KvDb::kDrcMangleName);
+  for (const KvDbObjectId& tile : tiles) EXPECT_EQ(KvDbSymUtil::getSymbolName(copyOf(tile)), L"$0$Two");
 }
 
 TEST_F(Copies, whatNamesAnEntityOfABlockFindsTheOneInItsPlace) {

@@ -4,6 +4,7 @@
 #include "DbDrawingSpaces.h"
 #include "DbEntitySequence.h"
 #include "Database/DbMutexPool.h"
+#include "Database/DbDatabaseState.h"
 #include "DbSymUtl.h"
 
 // --- the spaces
@@ -45,7 +46,8 @@ void KvDbDrawingSpaces::updateEntLastCache(const KvDbObjectId& space) {
   m_place = {};
 }
 
-// Merges the lists of the two spaces, each in its own order, without the erased entities.
+// Merges the lists of the two spaces, each in its own order. Erased entities are included, so that erasing does not
+// change the order.
 class KvDbDrawingSpaces::Walk {
 public:
   explicit Walk(KvDbDatabase* database)
@@ -64,8 +66,8 @@ public:
   KvDbObjectId after(KvDbStub* id) {
     if (!isAt(id) || !isInPlace(0) || !isInPlace(1)) {
       m_place = {};
-      const bool isErased = !KvErasedRow::isLive(id);
-      while (!isAt(id) && step(isErased)) {
+      const bool isLive = KvErasedRow::isLive(id);
+      while (!isAt(id) && step(isLive)) {
       }
     }
     return next();
@@ -81,26 +83,37 @@ private:
     return next == 0 || (next <= entries(list).size() && entries(list)[next - 1] == m_place.passed[list]);
   }
   KvDbObjectId next() {
-    while (step(false))
+    while (step(true))
       if (m_lists[m_place.list]->isValidEntry(m_place.current)) return m_place.current;
     return KvDbObjectId();
   }
-  size_t head(int list, bool withErased) const {
-    size_t next = m_place.next[list];
-    if (!withErased) return m_lists[list]->nextLive(next, true);
-    while (next < entries(list).size() && !entries(list)[next]) ++next;
-    return next;
+
+  struct Head { // the next entity of a list
+    size_t index;
+    KvDbStub* entity; // null at the end
+    KvUInt64 highest; // handle, of the entity and the erased ones before it
+  };
+  Head head(int list, bool passesErased) const {
+    Head head{m_place.next[list], nullptr, 0};
+    if (passesErased)
+      head.index = m_lists[list]->nextLive(head.index, true, &head.highest);
+    else
+      while (head.index < entries(list).size() && !entries(list)[head.index]) ++head.index;
+    if (head.index >= entries(list).size()) return head;
+    head.entity = entries(list)[head.index];
+    head.highest = std::max<KvUInt64>(head.highest, head.entity->handle());
+    return head;
   }
-  bool step(bool withErased) {
-    const size_t heads[] = {head(0, withErased), head(1, withErased)};
-    const auto at = [&](int list) { return heads[list] < entries(list).size() ? entries(list)[heads[list]] : nullptr; };
-    KvDbStub *const first = at(0), *const second = at(1);
-    if (!first && !second) return false;
-    const bool isFirst =
-        first && (!second || first->handle() < m_spaces.m_firstNewHandle || first->handle() < second->handle());
+  // The list whose next handle is lower goes first. An entity therefore waits for the erased ones before it, whose
+  // handles can be higher if entities have been moved.
+  bool step(bool passesErased) {
+    const Head heads[] = {head(0, passesErased), head(1, passesErased)};
+    if (!heads[0].entity && !heads[1].entity) return false;
+    const bool isFirst = heads[0].entity && (!heads[1].entity || heads[0].highest < m_spaces.m_firstNewHandle ||
+                                             heads[0].highest < heads[1].highest);
     const int list = m_place.list = isFirst ? 0 : 1;
-    m_place.current = m_place.passed[list] = isFirst ? first : second;
-    m_place.next[list] = heads[list] + 1;
+    m_place.current = m_place.passed[list] = heads[list].entity;
+    m_place.next[list] = heads[list].index + 1;
     return true;
   }
 
@@ -156,8 +169,12 @@ void kvdbSetEntLast(const KvDbObjectId& id) {
 }
 
 void KvErasedRow::noteUnerased(const KvDbDatabase* drawing) {
-  if (drawing) KvDbDrawingSpaces::of(drawing).noteUnerased();
+  if (drawing) ++KvDbDrawingSpaces::of(drawing).numUnerased;
+}
+bool KvErasedRow::isRemembered(const KvDbDatabase* drawing) {
+  return drawing && KvDbDatabaseState::getImpl(drawing)->multiThreadedMode() == KvDb::kSTMode;
 }
 KvUInt64 KvErasedRow::numUnerased(const KvDbDatabase* drawing) {
-  return drawing ? KvDbDrawingSpaces::of(drawing).numUnerased() : 0;
+  return drawing ? KvDbDrawingSpaces::of(drawing).numUnerased.load() : 0;
 }
+void kvdbForgetEntLast(const KvDbDatabase* database) { KvDbDrawingSpaces::of(database).lastEntity.setNull(); }

@@ -16,12 +16,8 @@ public:
   // All present entities now count as old, and those of `space` come last among them. Called with model space when a
   // drawing has been read, and with the block of a layout when the layout becomes current.
   void updateEntLastCache(const KvDbObjectId& space);
-  KvDbObjectId lastEntity; // if null or erased, it must be searched for
-  void noteUnerased() {    // any object, which may be the last entity now
-    ++m_numUnerased;
-    lastEntity.setNull();
-  }
-  KvUInt64 numUnerased() const { return m_numUnerased; }
+  KvDbObjectId lastEntity;              // if null or erased, it must be searched for
+  std::atomic<KvUInt64> numUnerased{0}; // how often any object was unerased; see KvErasedRow
 
 private:
   class Walk;
@@ -32,8 +28,7 @@ private:
     int list = 0; // index of the list that contains `current`
   };
 
-  KvDbObjectId m_lastSpace; // null: model space
-  std::atomic<KvUInt64> m_numUnerased{0};
+  KvDbObjectId m_lastSpace;    // null: model space
   KvDbHandle m_firstNewHandle; // handles of new entities are not below this one
   Place m_place;               // after the entity that was returned last
 

@@ -9,6 +9,7 @@
 #include "DbSymbolTable.h"
 #include "DbXlateFilerImpl.h"
 #include "Host/HostReports.h"
+#include "Tables/DbSymbolTableImpl.h"
 #include "XRef/DbDrawingXrefs.h"
 #include "XRef/LayerOverrides.h"
 #include "XRef/XrefSteps.h"
@@ -320,7 +321,8 @@ void KvDbSymbolTableRecord::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner,
   for (unsigned index = 0; idPair.isCloned(); ++index) {
     const KvString refused = getName();
     const bool isNew = impl->mangleName(idMap.deepCloneContext(), rule, ownName, index, prefix) && getName() != refused;
-    if (isNew && table->has(getName())) continue; // quicker than a refusal: there may be hundreds of such copies
+    const bool isRefused = implOf<KvDbSymbolTableImpl>(table)->needNameUnicity(this) && table->has(getName());
+    if (isNew && isRefused) continue; // quicker than an exception: there may be hundreds of such copies
     if (kvdbAddClonedRecord(idPair, table, idMap, this, isNew ? rule : KvDb::kDrcIgnore)) return;
   }
 }

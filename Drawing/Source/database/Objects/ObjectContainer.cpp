@@ -68,9 +68,10 @@ bool KvObjectContainer::isListed(const KvDbObjectId& id) {
   return false;
 }
 
-size_t KvObjectContainer::nextLive(size_t index, bool isForward) const {
-  return m_erased.nextLive(index, m_entries.size(), isForward, dbObjectImpl()->database(),
-                           [this](size_t i) { return m_entries[i]; });
+size_t KvObjectContainer::nextLive(size_t index, bool isForward, KvUInt64* highest) const {
+  return m_erased.nextLive(
+      index, m_entries.size(), isForward, dbObjectImpl()->database(), [this](size_t i) { return m_entries[i]; },
+      highest);
 }
 
 void KvObjectContainer::changed(size_t index) {

@@ -40,9 +40,9 @@ public:
   bool isDBROContent() const { return !m_pFree; } // whether it holds ids, or is empty
   KvUInt32 numEntries() const;                    // erased and null ones too
   const Entries& entries() const { return m_entries; }
-  long indexOf(const KvDbObjectId& id) const;          // in entries(); -1 if it is not there
-  bool isListed(const KvDbObjectId& id);               // stays fast if it is called before each addition to a long list
-  size_t nextLive(size_t index, bool isForward) const; // see KvErasedRow
+  long indexOf(const KvDbObjectId& id) const; // in entries(); -1 if it is not there
+  bool isListed(const KvDbObjectId& id);      // stays fast if it is called before each addition to a long list
+  size_t nextLive(size_t index, bool isForward, KvUInt64* highest = nullptr) const; // see KvErasedRow
   // Differs after each change, and from the stamps of all other lists. Use it to see whether cached data is out of
   // date.
   KvUInt64 stamp() const;
@@ -100,3 +100,4 @@ private:
 };
 
 KvObjectContainer* kvdbContainerOf(KvDbObjectImpl* impl); // calls entContainer()
+void kvdbForgetEntLast(const KvDbDatabase* database);     // call it when an entity is unerased: it may be the last now
