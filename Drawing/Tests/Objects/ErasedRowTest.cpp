@@ -84,4 +84,18 @@ TEST_F(ErasedRow, hidesNoLivingObject) {
   }
 }
 
+TEST_F(ErasedRow, hidesNothingInADictionaryOutsideTheDrawing) {
+  const KvDbDictionaryPtr outside = KvDbDictionary::createObject();
+  database->startUndoRecord();
+  Ids ids;
+  for (int i = 0; i < 30; ++i) {
+    const KvDbObjectId id = entries()->setAt(KvString().format(L"%d", i), KvDbXrecord::createObject());
+    ids.push_back(outside->setAt(KvString().format(L"%d", i), openAs(id)));
+    EXPECT_EQ(openAs(id)->erase(), eOk);
+  }
+  EXPECT_TRUE(outside->newIterator()->done());
+  EXPECT_EQ(ids[5].safeOpenObject(KvDb::kForWrite, true)->erase(false), eOk);
+  EXPECT_EQ(outside->newIterator()->objectId(), ids[5]);
+}
+
 } // namespace

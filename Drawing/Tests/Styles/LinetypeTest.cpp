@@ -1,6 +1,7 @@
 #include "DbRoot/KvAuditInfo.h"
 #include "DbScale.h"
 #include "Gi/KvGiLinetypeTraits.h"
+#include "Styles/DbLinetypeTableRecordImpl.h"
 #include "TestStyles.h"
 
 namespace {
@@ -37,6 +38,15 @@ TEST_F(Linetypes, carryATextOrAShape) {
     EXPECT_EQ(errorCodeOf([&] { linetype->dashLengthAt(dash); }), eInvalidIndex);
     EXPECT_EQ(errorCodeOf([&] { linetype->setTextAt(dash, L"GAS"); }), eInvalidIndex);
   }
+}
+
+TEST_F(Linetypes, areAuditedWhileOtherThreadsReadThem) {
+  const auto gas = openAs<KvDbLinetypeTableRecord>(linetypes()->add(newGasLine()));
+  const auto& dashes = implOf<const KvDbLinetypeTableRecordImpl>(gas)->dashes();
+  const auto shared = dashes; // as in a window
+  KvDbAuditInfo look;
+  gas->audit(&look);
+  EXPECT_EQ(dashes.getPtr(), shared.getPtr()) << "it has replaced the list";
 }
 
 TEST_F(Linetypes, keepTheStandardOnes) {
