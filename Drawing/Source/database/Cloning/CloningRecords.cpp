@@ -123,6 +123,7 @@ static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const
 // may have given it another name. Pairs the blocks and returns true if the destination has the given xref of the
 // source.
 static bool pairSharedXref(KvDbIdMapping& idMap, const KvDbObjectId& xref) {
+  if (!idMap.origDb() || !idMap.destDb()) return false; // in a mapping of the application
   const KvDbObjectId ofSource = idMap.origDb()->xrefBlockId(), ofDestination = idMap.destDb()->xrefBlockId();
   const bool isRelated = ofSource.originalDatabase() == idMap.destDb() ||
                          (ofDestination.originalDatabase() == idMap.origDb() && xref != ofDestination);
@@ -261,8 +262,8 @@ static void makeOrdinary(KvDbSymbolTableRecordImpl* impl) {
 // Copies with plain names are ordinary records, which outlive the xref. They also go back to an xref that was edited in
 // place, where the records of its own xrefs keep belonging to these.
 static bool staysDependent(KvDbIdMapping& idMap, const KvDbObjectId& xref) {
-  const bool isReturning = idMap.destDb()->xrefBlockId().originalDatabase() == idMap.origDb();
-  return idMap.duplicateRecordCloning() != KvDb::kDrcPlainName || (isReturning && pairSharedXref(idMap, xref));
+  if (idMap.duplicateRecordCloning() != KvDb::kDrcPlainName) return true;
+  return pairSharedXref(idMap, xref) && idMap.destDb()->xrefBlockId().originalDatabase() == idMap.origDb();
 }
 
 KvDbObjectId KvDbSymbolTableRecordImpl::xrefBlockFor(const KvDbFiler* filer) const {
