@@ -1,5 +1,6 @@
 // The numbered rules at the head of ChangeGate.cpp, in their order; ReactorsTest.cpp has those from 7 on. Then the
 // setters, for which a refused value must be no change.
+#include "DbBlockBegin.h"
 #include "DbBlockReference.h"
 #include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"
@@ -275,6 +276,16 @@ const RefusedValue kRefusedValues[] = {
     refused<KvDbSymbolTable>(
         "an xrecord as a table", [](auto& table) { table.handOverTo(KvDbXrecord::createObject()); },
         &KvDbDatabase::getLayerTableId),
+    refused<KvDbSymbolTable>(
+        "an empty table", [](auto& table) { table.handOverTo(KvDbBlockTable::createObject()); },
+        &KvDbDatabase::getBlockTableId),
+    refused<KvDbLayout>(
+        "an xrecord as a layout", [](auto& sheet) { sheet.handOverTo(KvDbXrecord::createObject()); }, firstSheet),
+    refused<KvDbLine>("a line and the beginning of its block exchanged",
+                      [](auto& line) {
+                        const KvDbBlockTableRecordPtr block = line.ownerId().safeOpenObject();
+                        line.swapIdWith(block->openBlockBegin()->objectId());
+                      }),
     refused<KvDbLine>("an xrecord as a line", [](auto& line) { line.handOverTo(KvDbXrecord::createObject()); }),
     refused<KvDbXrecord>("an xrecord and layer 0 exchanged",
                          [](auto& any) { any.swapIdWith(any.database()->getLayerZeroId()); }),

@@ -5,9 +5,12 @@
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbDrawingTables.h"
+#include "DbLayout.h"
+#include "DbScale.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "Module/LibraryClasses.h"
+#include "DbVXTable.h"
 #include "SymbolNameRules.h"
 #include "XRef/DbDrawingXrefs.h"
 
@@ -92,14 +95,21 @@ bool kvdbHasFixedName(const KvDbObject* record) {
           id == drawing->getLinetypeByBlockId());
 }
 
+// Blocks, layouts and the drawing refer to objects of these classes, and need no other ones in their place.
+static bool hasClassOfItsPlace(const KvDbObject* object, const KvDbObject* successor) {
+  const KvRxClass* const kClasses[] = {KvDbBlockBegin::desc(), KvDbBlockEnd::desc(), KvDbLayout::desc(),
+                                       KvDbScale::desc(), KvDbVXTable::desc()};
+  return std::ranges::none_of(kClasses,
+                              [&](const KvRxClass* cls) { return object->isKindOf(cls) && !successor->isKindOf(cls); });
+}
+
 void kvdbCheckSuccessor(const KvDbObject* object, const KvDbObject* successor) {
   const bool isSameKind =
       KvDbSystemInternals::getImpl(object)->isEntity() == KvDbSystemInternals::getImpl(successor)->isEntity();
-  const bool isMarker = object->isKindOf(KvDbBlockBegin::desc()) || object->isKindOf(KvDbBlockEnd::desc());
-  if (!isSameKind || ((isMarker || kvdbIsNeeded(object)) && !successor->isKindOf(object->isA())))
-    throw KvError(eWrongClass);
-  if (!object->isKindOf(KvDbSymbolTableRecord::desc()) || KvDbSystemInternals::getImpl(successor)->getProxyStuff())
-    return; // a proxy stands for an object of any class
+  if (!isSameKind || (kvdbIsNeeded(object) && !successor->isKindOf(object->isA()))) throw KvError(eWrongClass);
+  if (KvDbSystemInternals::getImpl(successor)->getProxyStuff()) return; // a proxy stands for an object of any class
+  if (!hasClassOfItsPlace(object, successor)) throw KvError(eWrongClass);
+  if (!object->isKindOf(KvDbSymbolTableRecord::desc())) return;
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(object->ownerId().openObject());
   if (!table.isNull() && !implOf<KvDbSymbolTableImpl>(table)->isValidRecordClass(successor->isA()))
     throw KvError(eWrongClass);
@@ -107,6 +117,7 @@ void kvdbCheckSuccessor(const KvDbObject* object, const KvDbObject* successor) {
 
 void kvdbCheckHandOver(const KvDbObject* object, const KvDbObject* successor) {
   kvdbCheckSuccessor(object, successor);
+  if (kvdbIsNeeded(object) && object->isKindOf(KvDbSymbolTable::desc())) throw KvError(eWrongClass);
   if (!kvdbHasFixedName(object)) return;
   const KvDbSymbolTableRecordPtr former = KvDbSymbolTableRecord::cast(object),
                                  next = KvDbSymbolTableRecord::cast(successor);
