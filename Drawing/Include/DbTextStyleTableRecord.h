@@ -56,7 +56,7 @@ public:
 protected:
   KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override;
   void subClose() override;
-  KvResult subErase(bool erasing) override; // returns eCannotBeErased for the styles "Standard" and TEXTSTYLE
+  KvResult subErase(bool erasing) override; // returns eCannotBeErased for TEXTSTYLE and the first style of the table
 };
 
 using KvDbTextStyleTableRecordPtr = KvSmartPtr<KvDbTextStyleTableRecord>;

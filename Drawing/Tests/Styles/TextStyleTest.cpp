@@ -163,11 +163,6 @@ TEST_F(TextStyles, areNamedBySettingsOfTheDrawing) {
   database->setTEXTSTYLE(notes);
   EXPECT_EQ(open(notes)->erase(), eCannotBeErased);
   EXPECT_EQ(open(style)->erase(), eCannotBeErased);
-  open(style)->setName(L"Old");
-  const KvDbTextStyleTableRecordPtr standard = newNotes();
-  standard->setName(L"STANDARD");
-  styles()->add(standard);
-  EXPECT_EQ(standard->erase(), eCannotBeErased);
 }
 
 TEST_F(TextStyles, loadShapeFilesByFileAndNotByName) {

@@ -4,7 +4,6 @@
 #include "DbBlockTableRecord.h"
 #include "DbHostAppServices.h"
 #include "DbNames.h"
-#include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "DbTextStyleTableRecordImpl.h"
 #include "Gi/KvGiTextStyleTraits.h"
@@ -181,9 +180,8 @@ void KvDbTextStyleTableRecord::subClose() {
 
 KvResult KvDbTextStyleTableRecord::subErase(bool erasing) {
   const KvDbDatabase* drawing = erasing && !isUndoing() ? database() : nullptr;
-  const KvDbObjectId id = objectId();
-  const bool isNeeded = drawing && (id == drawing->getTextStyleStandardId() || id == drawing->getTEXTSTYLE() ||
-                                    id == KvDbSymUtil::textStyleStandardId(drawing)); // not always the first style
+  const bool isNeeded =
+      drawing && (objectId() == drawing->getTextStyleStandardId() || objectId() == drawing->getTEXTSTYLE());
   return isNeeded ? eCannotBeErased : KvDbSymbolTableRecord::subErase(erasing);
 }
 
