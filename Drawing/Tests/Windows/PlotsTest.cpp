@@ -94,8 +94,7 @@ TEST_F(Plots, placeAWall) {
   }
 }
 
-TEST_F(Plots, giveRoomToALineWithoutHeight) {
-  addLine(database->getModelSpaceId(), {}, {100, 0, 0});
+TEST_F(Plots, giveRoomToALineOfAlmostNoHeight) {
   {
     const KvDbLayoutPtr layout = edit(model);
     const KvSmartPtr<KvDbSetPlotSettingsPE> raw = KvDbSetPlotSettingsPE::cast(layout);
@@ -106,11 +105,14 @@ TEST_F(Plots, giveRoomToALineWithoutHeight) {
           raw->setPlotLayoutFlags(layout, 16)})
       ASSERT_EQ(result, eOk);
   }
-  const OpenWindow plot(model, OpenWindow::kPlot);
-  EXPECT_EQ(place(plot.window), KvGsDCRect(100, 100, 2900, 1900));
-  const KvGePoint3d end = plot.window->activeView()->worldToDeviceMatrix() * KvGePoint3d(100, 0, 0);
-  EXPECT_NEAR(end.x, 2900, 1);
-  EXPECT_NEAR(end.y, 1000, 1);
+  for (const double height : {0.0, 0.01}) { // of all lines
+    addLine(database->getModelSpaceId(), {}, {100, height, 0});
+    const OpenWindow plot(model, OpenWindow::kPlot);
+    EXPECT_EQ(place(plot.window), KvGsDCRect(100, 100, 2900, 1900));
+    const KvGePoint3d end = plot.window->activeView()->worldToDeviceMatrix() * KvGePoint3d(100, 0, 0);
+    EXPECT_NEAR(end.x, 2900, 1);
+    EXPECT_NEAR(end.y, 1000, 1);
+  }
 }
 
 // On new A4 paper in landscape, the printable part begins 20 mm from the left and 7.5 mm from the bottom.

@@ -133,9 +133,13 @@ PlottedField Plot::field(const KvDbObject* view, const KvGsView* shown, KvUInt32
     KvGeBoundBlock3d extents;
     if (!extentsOf(shown, view, !m_pLayout->modelType(), extentsFlags, extents)) return whole;
     PlottedField field = between(extents.minPoint(), extents.maxPoint());
-    const KvGeVector2d room = printable(); // a horizontal or vertical line alone gets a field of these proportions
-    if (field.size.y <= 1e-10 && room.x > 0) field.size.y = field.size.x * room.y / room.x;
-    if (field.size.x <= 1e-10 && room.y > 0) field.size.x = field.size.y * room.x / room.y;
+    const KvGeVector2d room = printable();
+    if (room.x <= 0 || room.y <= 0) return field;
+    constexpr double kThin = 0.01; // rounding to whole dots would change the scale of a thinner field
+    if (field.size.y < field.size.x * kThin)
+      field.size.y = std::max(field.size.y, field.size.x * room.y / room.x);
+    else if (field.size.x < field.size.y * kThin)
+      field.size.x = std::max(field.size.x, field.size.y * room.x / room.y);
     return field;
   }
   case KvDbPlotSettings::kLayout: { // the printable part of the paper
