@@ -354,6 +354,7 @@ TEST_F(Layouts, neitherALockedLayerNorAnErasedOverallViewportKeepsTheUserOut) {
   const KvDbObjectId overall = database->paperSpaceVportId(), floating = addViewport(first);
   database->setCurrentLayout(model);
   EXPECT_EQ(openAs(overall)->erase(), eOk);
+  EXPECT_TRUE(database->paperSpaceVportId().isNull());
   openAs<KvDbLayerTableRecord>(database->getLayerZeroId())->setIsLocked(true);
   database->setCurrentLayout(second);
   database->setCurrentLayout(first);

@@ -31,13 +31,14 @@ static KvDbLayoutPtr openLayoutOfBlock(const KvDbObjectId& block) {
 KvDbObjectId KvDbDatabase::paperSpaceVportId() const {
   const KvDbBlockTableRecordPtr block = getPaperSpaceId().openObject();
   const KvDbLayoutPtr sheet = block.isNull() ? nullptr : KvDbLayout::cast(block->getLayoutId().openObject());
-  return sheet.isNull() ? KvDbObjectId() : sheet->overallVportId();
+  const KvDbObjectId overall = sheet.isNull() ? KvDbObjectId() : sheet->overallVportId();
+  return overall.isErased() ? KvDbObjectId() : overall;
 }
 
 KvDbObjectId KvDbDatabase::currentSpaceId() const {
   if (getTILEMODE()) return getModelSpaceId();
   const KvDbObjectId active = activeViewportId();
-  return active.isNull() || active == paperSpaceVportId() ? getPaperSpaceId() : getModelSpaceId();
+  return active.isErased() || active == paperSpaceVportId() ? getPaperSpaceId() : getModelSpaceId();
 }
 
 // --- entering a layout
