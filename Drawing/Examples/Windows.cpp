@@ -110,7 +110,7 @@ KvSmartPtr<SvgDevice> plot(KvDbDatabase* drawing, const KvDbObjectId& layoutId) 
   if (!hasPaper) width = 297, height = 210;
   const KvDbLayout::PlotRotation rotation = layout->plotRotation();
   if (rotation == KvDbLayout::k90degrees || rotation == KvDbLayout::k270degrees) std::swap(width, height);
-  // 5 dots for each mm, or one for each pixel of a paper that is measured in pixels, as if these were mm
+  // 5 dots for each mm, or about one for each pixel of a paper that is measured in pixels, as if these were mm
   const int dotsPerInch = layout->plotPaperUnits() == KvDbLayout::kPixels ? 25 : 127;
   const KvGsDCRect paper(0, 0, std::lround(width * dotsPerInch / 25.4), std::lround(height * dotsPerInch / 25.4));
 
