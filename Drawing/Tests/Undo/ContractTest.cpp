@@ -198,6 +198,7 @@ template<class T> KvDbObjectId newIn(KvDbDatabase& drawing) {
 
 const RefusedValue kRefusedValues[] = {
     // --- names
+    refused<KvDbViewTableRecord>("category of a view", [](auto& view) { view.setCategoryName(KvString(L'x', 70000)); }),
     refused<KvDbLayerTableRecord>(
         "invalid name", [](auto& layer) { layer.setName(L"a<b"); }, &KvDbDatabase::getCLAYER),
     refused<KvDbLayerTableRecord>(

@@ -18,6 +18,10 @@ KvResBufPtr kvdbXrecordItems(const KvDbObject* owner, const KvString& key) {
   return kvdbReadableItems(kvdbFindXrecord(owner, key.c_str()));
 }
 
+void kvdbCheckXrecordItems(const KvResBuf* items) {
+  kvThrowIfFailed(KvDbXrecord::createObject()->setFromRbChain(items));
+}
+
 void kvdbSetXrecordItems(KvDbObject* owner, const KvString& key, std::initializer_list<KvResBufPtr> items) {
   const KvResBufPtr head = KvResBuf::newRb();
   KvResBufPtr last = head;

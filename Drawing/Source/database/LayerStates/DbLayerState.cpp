@@ -7,6 +7,7 @@
 #include "DbLayerTableRecord.h"
 #include "DbViewTable.h"
 #include "DbXrecDxfFiler.h"
+#include "Dictionaries/ObjectXrecords.h"
 #include "LayerStateData.h"
 #include "Objects/ReferenceCheck.h"
 #include "Undo/AllOrNothing.h"
@@ -41,6 +42,7 @@ KvResBufPtr headerItem(const KvDbDatabase* database, const KvString& name, Heade
 
 // The mask becomes the first item if it is missing; other items follow those that precede the layers.
 void setHeaderItem(KvDbDatabase* database, const KvString& name, const KvResBufPtr& item) {
+  kvdbCheckXrecordItems(item);
   const KvDbXrecordPtr state = checked(kvdbLayerStateIdForChange(database, name)).safeOpenObject(KvDb::kForWrite);
   KvResBufPtr first = state->rbChain(), last;
   KvResBufPtr next = first;

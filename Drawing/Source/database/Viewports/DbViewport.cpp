@@ -217,10 +217,7 @@ void KvDbViewport::updateDisplay() const {
 
 KvDbObjectId KvDbViewport::sunId() const { return reading<Impl>(this)->m_sunId; }
 
-KvDbObjectId KvDbViewport::setSun(KvDbSun* sun) {
-  if (!isDBRO()) throw KvError(eNoDatabase);
-  return implOf<Impl>(this)->replaceSun(this, sun);
-}
+KvDbObjectId KvDbViewport::setSun(KvDbSun* sun) { return implOf<Impl>(this)->setSun(this, sun); }
 
 void KvDbViewport::toneOperatorParameters(KvGiToneOperatorParameters& parameters) const {
   parameters.assign(*kvdbToneOperatorParameters(this));

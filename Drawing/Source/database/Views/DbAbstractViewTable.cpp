@@ -139,10 +139,7 @@ KvCmColor Record::ambientLightColor() const { return reading<Impl>(this)->m_ambi
 void Record::setAmbientLightColor(const KvCmColor& color) { writing<Impl>(this)->m_ambientColor = color; }
 KvDbObjectId Record::sunId() const { return reading<Impl>(this)->m_sunId; }
 
-KvDbObjectId Record::setSun(KvDbSun* sun) {
-  if (!isDBRO()) throw KvError(eNoDatabase);
-  return implOf<Impl>(this)->replaceSun(this, sun);
-}
+KvDbObjectId Record::setSun(KvDbSun* sun) { return implOf<Impl>(this)->setSun(this, sun); }
 
 void Record::toneOperatorParameters(KvGiToneOperatorParameters& parameters) const {
   parameters.assign(*kvdbToneOperatorParameters(this));

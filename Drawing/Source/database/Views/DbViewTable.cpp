@@ -82,7 +82,8 @@ KvResBufPtr emptyItem(const Slot& slot) { return KvResBuf::newRb(slot.emptyCode,
 
 // If another program has written the xrecord without the item, it stays unchanged.
 void store(View* view, const Slot& slot, const KvResBufPtr& content) {
-  view->assertWriteEnabled();
+  view->assertWriteEnabled(false, false);
+  kvdbCheckXrecordItems(content);
   KvResBufPtr items = kvdbXrecordItems(view, kInfoRecord);
   if (items.isNull()) {
     items = emptyItem(kCategory);
@@ -90,6 +91,7 @@ void store(View* view, const Slot& slot, const KvResBufPtr& content) {
   }
   const KvResBufPtr item = find(items, slot);
   if (item.isNull()) return;
+  view->assertWriteEnabled();
   item->copyFrom(content);
   kvdbSetXrecordItems(view, kInfoRecord, {items});
 }

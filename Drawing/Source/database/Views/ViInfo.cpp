@@ -8,6 +8,7 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "Objects/ObjectAudit.h"
 #include "ToneOperator.h"
+#include "Undo/AllOrNothing.h"
 #include <cmath>
 
 void KvViInfo::lookAtPlanOf(const KvUCSInfo& ucs) {
@@ -39,6 +40,12 @@ KvDbObjectId KvViInfo::replaceSun(KvDbObject* owner, KvDbObject* sun) {
   if (const KvResult refused = kvdbEraseOwned(owner->objectId(), m_sunId); refused != eOk)
     throw KvError_WithId(refused, m_sunId);
   return m_sunId = owner->database()->addKvDbObject(sun, owner->objectId());
+}
+
+KvDbObjectId KvViInfo::setSun(KvDbObject* owner, KvDbObject* sun) {
+  if (!owner->isDBRO()) throw KvError(eNoDatabase);
+  kvdbUnlessRefused(owner->database(), [&] { replaceSun(owner, sun); });
+  return m_sunId;
 }
 
 // --- visual style

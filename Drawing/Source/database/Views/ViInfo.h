@@ -44,7 +44,8 @@ struct KvViInfo : KvUCSInfo {
   // if `sun` is in a drawing already, eDifferentDatabase if it belongs to another drawing, and KvError_WithId if the
   // old sun cannot be erased. Nothing has changed then.
   KvDbObjectId replaceSun(KvDbObject* owner, KvDbObject* sun);
-  void setDefaultVisualStyle(KvDbObject* owner); // if it has none
+  KvDbObjectId setSun(KvDbObject* owner, KvDbObject* sun); // the same for applications; changes nothing if it throws
+  void setDefaultVisualStyle(KvDbObject* owner);           // if it has none
   // Both set a visual style if there is none.
   void decomposeForSave(KvDbObject* owner, KvDb::DwgVersion version);
   void composeForLoad(KvDbObject* owner, KvDb::SaveType type, KvDb::DwgVersion version);
