@@ -78,7 +78,7 @@ public:
   // For all filers except those of files. A collection that the filer's database does not have is left out.
   KvResult dwgOutFields(KvDbDwgFiler* filer) const;
   KvResult dwgInFields(KvDbDwgFiler* filer);
-  void clear(); // keeps the collections
+  void clear();                                                     // keeps the collections
   bool hasDictionary() const { return !m_dictionaryId.isErased(); } // the data are in an extension dictionary
 
 private:

@@ -14,8 +14,8 @@ KvResBufPtr kvdbReadableItems(const KvDbXrecord* xrecord);
 // Returns null if there is no such xrecord, and only the readable items if it is damaged. Opens nothing for write.
 KvResBufPtr kvdbXrecordItems(const KvDbObject* owner, const KvString& key);
 
-// Throws the error code if an xrecord cannot store one of the items, for example a text that is too long. To refuse such
-// a value before anything has changed.
+// Throws the error code if an xrecord cannot store one of the items, for example a text that is too long. To refuse
+// such a value before anything has changed.
 void kvdbCheckXrecordItems(const KvResBuf* items);
 // Replaces the items of the xrecord, which is created if necessary. Each element of `items` may be a chain. Throws
 // eNoDatabase if the owner is not in a database, and the error code if an item cannot be stored.

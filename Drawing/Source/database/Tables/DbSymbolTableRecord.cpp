@@ -9,8 +9,8 @@
 #include "DbScale.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecordImpl.h"
-#include "Module/LibraryClasses.h"
 #include "DbVXTable.h"
+#include "Module/LibraryClasses.h"
 #include "SymbolNameRules.h"
 #include "XRef/DbDrawingXrefs.h"
 
