@@ -11,8 +11,8 @@ bool kvdbHasFixedName(const KvDbObject* record);
 // its own records, and the drawing itself only tables and a dictionary. Layouts, annotation scales and the markers of
 // blocks are only replaced by their like.
 void kvdbCheckSuccessor(const KvDbObject* object, const KvDbObject* successor);
-// For handOverTo: also throws eWrongClass for a table, since a new one has no records, and eInvalidInput if a record
-// with a fixed name would be replaced by one of another name.
+// For handOverTo: also throws eWrongClass for the block table, since a new one has no model space, and eInvalidInput if
+// a record with a fixed name would be replaced by one of another name.
 void kvdbCheckHandOver(const KvDbObject* object, const KvDbObject* successor);
 // For swapIdWith: the same, and throws KvError_DuplicateRecordName if a third record has the name of the successor.
 void kvdbCheckSwap(const KvDbObject* object, const KvDbObject* successor);

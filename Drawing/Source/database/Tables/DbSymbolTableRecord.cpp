@@ -2,6 +2,7 @@
 
 #include "Database/DbDatabaseState.h"
 #include "DbBlockBegin.h"
+#include "DbBlockTable.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbDrawingTables.h"
@@ -117,7 +118,7 @@ void kvdbCheckSuccessor(const KvDbObject* object, const KvDbObject* successor) {
 
 void kvdbCheckHandOver(const KvDbObject* object, const KvDbObject* successor) {
   kvdbCheckSuccessor(object, successor);
-  if (kvdbIsNeeded(object) && object->isKindOf(KvDbSymbolTable::desc())) throw KvError(eWrongClass);
+  if (kvdbIsNeeded(object) && object->isKindOf(KvDbBlockTable::desc())) throw KvError(eWrongClass);
   if (!kvdbHasFixedName(object)) return;
   const KvDbSymbolTableRecordPtr former = KvDbSymbolTableRecord::cast(object),
                                  next = KvDbSymbolTableRecord::cast(successor);
