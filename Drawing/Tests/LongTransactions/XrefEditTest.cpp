@@ -148,10 +148,13 @@ TEST_F(XrefEdit, layersOfOtherXrefsReturnOnlyIfTheEditedOneHasThem) {
   attach(database, "Middle");
   EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
   block("Deep")->setName(L"Cellar");
+  attach(database, "Deep", false, "Site");
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
   room.clear();
   for (const KvDbObjectId& id : block("Middle")->ids()) room.append(id);
   EXPECT_EQ(checkOut(), eOk);
-  EXPECT_FALSE(blocks().contains("Deep"));
+  EXPECT_EQ(shownBy(openAs<KvDbBlockTableRecord>(database->getModelSpaceId())),
+            "Site Middle Deep Cellar Cellar|Walls ");
   addLineOn(database, L"Site|Walls");
   EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
   EXPECT_EQ(shownBy(block("Middle")), "Cellar Cellar|Walls Middle|Walls ");

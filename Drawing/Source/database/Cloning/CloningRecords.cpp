@@ -110,13 +110,20 @@ KvDbObjectPtr KvDbSymbolTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbOb
 }
 
 // Searching for the files takes long, so the mapping of the library keeps the result for the other records.
-static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbBlockTableRecord* block) {
+static bool isKnownSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbObjectId& block,
+                            const std::function<bool()>& search) {
   const KvDbIdMappingImplPtr known = KvDbIdMappingImpl::cast(&idMap);
-  if (!known.isNull() && known->m_isSameXref.contains(original)) return known->m_isSameXref[original];
-  const KvDbBlockTableRecordPtr theirs = KvDbBlockTableRecord::cast(original.openObject());
-  const bool isSame = !theirs.isNull() && kvdbIsSameXref(theirs, block);
-  if (!known.isNull()) known->m_isSameXref[original] = isSame;
-  return isSame;
+  if (known.isNull()) return search();
+  const auto key = std::pair<KvDbStub*, KvDbStub*>(original, block);
+  if (const auto found = known->m_isSameXref.find(key); found != known->m_isSameXref.end()) return found->second;
+  return known->m_isSameXref[key] = search();
+}
+
+static bool isSameXref(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbBlockTableRecord* block) {
+  return isKnownSameXref(idMap, original, block->objectId(), [&] {
+    const KvDbBlockTableRecordPtr theirs = KvDbBlockTableRecord::cast(original.openObject());
+    return !theirs.isNull() && kvdbIsSameXref(theirs, block);
+  });
 }
 
 // Between a drawing and its loaded xref, in both directions, an xref that both have is found by its file: each of them
@@ -129,20 +136,17 @@ static bool pairSharedXref(KvDbIdMapping& idMap, const KvDbObjectId& xref) {
                          (ofDestination.originalDatabase() == idMap.origDb() && xref != ofDestination);
   if (!isRelated || !idMap.insertingXrefBlockId().isNull()) return false;
   if (!kvdbPairOf(idMap, xref).value().isNull()) return true;
-  const KvDbIdMappingImplPtr known = KvDbIdMappingImpl::cast(&idMap);
-  if (!known.isNull() && !known->m_isSameXref.try_emplace(xref, false).second) return false; // searched for before
-  const KvDbBlockTableRecordPtr original = KvDbBlockTableRecord::cast(xref.openObject());
-  if (original.isNull()) return false;
-  KvDbObjectIdArray candidates{KvDbSymUtil::getBlockId(original->getName(), idMap.destDb())};
-  candidates.append(kvdbXrefBlocks(idMap.destDb()));
-  for (const KvDbObjectId& id : candidates) {
-    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
-    if (block.isNull() || !kvdbIsSameXref(original, block)) continue;
-    kvdbAssignCounterpart(idMap, xref, id);
-    if (!known.isNull()) known->m_isSameXref[xref] = true;
-    return true;
-  }
-  return false;
+  return isKnownSameXref(idMap, xref, KvDbObjectId(), [&] {
+    KvDbObjectIdArray candidates{KvDbSymUtil::getBlockId(KvDbSymUtil::getSymbolName(xref), idMap.destDb())};
+    candidates.append(kvdbXrefBlocks(idMap.destDb()));
+    for (const KvDbObjectId& id : candidates) {
+      const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
+      if (block.isNull() || !isSameXref(idMap, xref, block)) continue;
+      kvdbAssignCounterpart(idMap, xref, id);
+      return true;
+    }
+    return false;
+  });
 }
 
 // Whether the block belongs to an xref, and the one of that name in the destination to an xref with another file.

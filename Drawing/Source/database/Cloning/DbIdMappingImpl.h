@@ -5,6 +5,7 @@
 #include "Undo/AllOrNothing.h"
 #include "DbIdMapping.h"
 #include <optional>
+#include <map>
 #include <unordered_map>
 #include <vector>
 
@@ -36,8 +37,9 @@ public:
   KvDb::DuplicateRecordCloning m_rule = KvDb::kDrcIgnore;
   WblockKind m_wblockKind = kOfObjects;
   KvDbObjectId m_insertingXrefBlockId;
-  // By xref of the source: whether the xref with this name in the destination shows the same file.
-  std::unordered_map<KvDbStub*, bool> m_isSameXref;
+  // By xref of the source and of the destination: whether both show the same file. With null for the second one,
+  // whether any xref of the destination does.
+  std::map<std::pair<KvDbStub*, KvDbStub*>, bool> m_isSameXref;
   // of a copy operation that may take several calls; kept after it has ended
   std::optional<KvDbAtomicChange> m_transaction;
 
