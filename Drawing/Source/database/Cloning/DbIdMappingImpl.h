@@ -4,8 +4,8 @@
 
 #include "Undo/AllOrNothing.h"
 #include "DbIdMapping.h"
-#include <optional>
 #include <map>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
