@@ -290,6 +290,22 @@ TEST_F(Interference, doesNoHarm) {
     }
 }
 
+TEST_F(Interference, aSaveIsTakenBackAlsoInObjectsWithoutUndoRecording) {
+  const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  fileOf(drawing, {});
+  const DrawingImage before(drawing);
+  std::vector<KvDbObjectPtr> held;
+  for (KvUInt64 handle = 1; handle < KvUInt64(drawing->handseed()); ++handle) {
+    const KvDbObjectPtr object = drawing->getKvDbObjectId(handle).openObject(KvDb::kForWrite);
+    if (object.isNull()) continue;
+    object->disableUndoRecording(true);
+    object->downgradeOpen();
+    held.push_back(object);
+  }
+  fileOf(drawing, {KvDb::kDwg, KvDb::vAC15});
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), isOfTheSave));
+}
+
 TEST_F(Interference, savingIsNoChangeOfTheUsers) {
   const KvDbDatabasePtr drawing = drawingWithEverything(services);
   const DrawingImage before(drawing);

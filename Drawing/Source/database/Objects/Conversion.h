@@ -4,11 +4,12 @@
 // KvDbObject::composeForLoad.
 #pragma once
 
-#include "DbObjectId.h"
+#include "DbObject.h"
 #include "Values/NameSuffixCounter.h"
 #include <map>
 #include <optional>
 #include <set>
+#include <vector>
 
 class KvDbHostAppProgressMeter;
 
@@ -23,6 +24,9 @@ public:
 
   KvDb::SaveType saveType() const { return m_type; }
   void progressConversionMeter() const;
+  // An application can have an object open whose changes are not recorded. Those of the conversion are, so that they
+  // can be taken back.
+  void recordChangesOf(KvDbObject* object) const;
   // Counts the suffixes that have been tried to make this name unique in the table.
   KvNameSuffixCounter& suffixCounter(const KvDbObjectId& table, const KvString& name) const {
     return m_suffixes[table][name];
@@ -37,6 +41,7 @@ private:
   KvDbHostAppProgressMeter* m_pMeter;
   const KvDbConversion* m_pOuter;
   mutable std::optional<std::set<KvDbStub*>> m_visualStyles;
+  mutable std::vector<KvDbObjectPtr> m_unrecorded; // each as often as its recording was disabled
   mutable std::map<KvDbObjectId, std::map<KvString, KvNameSuffixCounter, KvString::lessnocase>> m_suffixes;
 };
 

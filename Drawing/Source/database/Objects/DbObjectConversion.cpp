@@ -5,6 +5,7 @@
 #include "DbHostAppServices.h"
 #include "DbObjectImpl.h"
 #include "DbRoot/KvHandleTree.h"
+#include "Tables/DbDrawingTables.h"
 #include "Tables/OwnerListing.h"
 #include "XData/XDataBase.h"
 #include <set>
@@ -53,6 +54,8 @@ KvDbObjectPtr replace(KvDbObjectPtr object, KvDb::SaveType type, KvDb::DwgVersio
 void convert(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   object->assertWriteEnabled(false, false);
   if (!takeMark(object->objectId(), kOwnedMark)) return;
+  if (const KvDbConversion* pass = KvDbDatabaseState::getImpl(object->database())->conversion())
+    pass->recordChangesOf(object);
   object->assertWriteEnabled(); // implementation objects change fields directly; undo restores them after the save
   const KvDbObjectPtr standing = replace(object, type, version);
   KvDbSystemInternals::getImpl(standing)->decomposeForSave(standing, type, version);
@@ -83,10 +86,15 @@ KvDbConversion::KvDbConversion(KvDbDatabase* database, KvDb::SaveType type, KvDb
       m_pOuter(KvDbDatabaseState::getImpl(database)->conversion()) {
   if (m_pMeter) m_pMeter->start(KvString());
   clearOwnedMarks(database);
-  KvDbDatabaseState::getImpl(database)->setConversion(this);
+  KvDbObjectIdArray changeEarly{database->getModelSpaceId(), database->getPaperSpaceId()};
+  for (const auto& slot : KvDbDrawingTables::of(database).slots()) changeEarly.append(*slot.id);
+  for (const KvDbObjectId& id : changeEarly)
+    if (const KvDbObjectPtr object = id.openObject(); !object.isNull()) recordChangesOf(object);
+  KvDbDatabaseState::getImpl(database)->setConversion(this); // last: if memory is short, no destructor will run
 }
 
 KvDbConversion::~KvDbConversion() {
+  for (const KvDbObjectPtr& object : m_unrecorded) object->disableUndoRecording(true);
   KvDbDatabaseState::getImpl(m_pDatabase)->setConversion(m_pOuter);
   clearOwnedMarks(m_pDatabase); // writing the file uses the same mark
   try {
@@ -97,6 +105,14 @@ KvDbConversion::~KvDbConversion() {
 
 void KvDbConversion::progressConversionMeter() const {
   if (m_pMeter) m_pMeter->meterProgress();
+}
+
+void KvDbConversion::recordChangesOf(KvDbObject* object) const {
+  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  while (!impl->isKvDbObjectIdsInFlux() && impl->isUndoRecordingDisabled()) {
+    m_unrecorded.emplace_back(object);
+    object->disableUndoRecording(false);
+  }
 }
 
 // --- saving
