@@ -168,6 +168,9 @@ TEST_F(Tags, giveTheirScalesAwayWithTheExtensionDictionary) {
     EXPECT_EQ(filed(plain), "nothing") << isBack;
     EXPECT_NE(filed(id), "nothing") << isBack;
   }
+  const KvDbEntityPtr moved = openAs<KvDbEntity>(id);
+  EXPECT_EQ(moved->erase(), eOk); // for good, as there is no undo history
+  EXPECT_NE(filed(block(database->getModelSpaceId())->appendKvDbEntity(moved)), "nothing");
 }
 
 TEST_F(Tags, areNotChangedByASaveIfTheirDataWereErased) {

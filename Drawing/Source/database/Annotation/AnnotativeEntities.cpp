@@ -85,7 +85,7 @@ void KvDbEntityImpl::extensionAttached(KvDbObject* entity) {
   if (!extension.isNull() && extension->has(ACDBCONTEXTDATAMANAGER)) {
     if (!kvdbContextsOf(entity).isNull()) ensureContextDataManager().updateFromExtensionDictionary(entity);
   } else if (annotationScales()) {
-    if (contextDataManager()->hasDictionary()) return dropContextDataManager(); // another object has got it
+    if (contextDataManager()->isGivenAway()) return dropContextDataManager();
     kvThrowIfFailed(contextDataManager()->saveToExtensionDictionary(entity));
   }
 }

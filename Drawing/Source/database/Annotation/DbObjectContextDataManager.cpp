@@ -199,6 +199,12 @@ void KvDbObjectContextDataManager::updateFromExtensionDictionary(const KvDbObjec
   }
 }
 
+bool KvDbObjectContextDataManager::isGivenAway() const {
+  const KvDbObjectId extension = m_dictionaryId.isErased() ? KvDbObjectId() : m_dictionaryId->ownerId();
+  const KvDbObjectPtr owner = extension.isErased() ? nullptr : KvDbObjectId(extension->ownerId()).openObject();
+  return !owner.isNull() && owner->extensionDictionary() == extension;
+}
+
 bool KvDbObjectContextDataManager::isFiled() const {
   return std::ranges::all_of(m_subManagers, [](const auto& entry) {
     return !entry.second->m_dictionaryId.isErased() && entry.second->isFiledIn(entry.second->m_dictionaryId);

@@ -78,8 +78,8 @@ public:
   // For all filers except those of files. A collection that the filer's database does not have is left out.
   KvResult dwgOutFields(KvDbDwgFiler* filer) const;
   KvResult dwgInFields(KvDbDwgFiler* filer);
-  void clear();                                                     // keeps the collections
-  bool hasDictionary() const { return !m_dictionaryId.isErased(); } // the data are in an extension dictionary
+  void clear();             // keeps the collections
+  bool isGivenAway() const; // whether another object has got the extension dictionary that contains the data
 
 private:
   bool isFiled() const;
