@@ -420,8 +420,13 @@ TEST_F(Blocks, subEntitiesTakeThePropertiesOfTheirOwnerAndTellItOfChanges) {
   } reactor;
   openAs(id)->addReactor(&reactor);
   EXPECT_EQ(openAs<Wire>(wires[1])->setColorIndex(1), eOk);
+  {
+    const auto wire = openAs<Wire>(wires[1]);
+    EXPECT_EQ(wire->setColorIndex(2), eOk);
+    database->startUndoRecord(); // the wire closes in the next step
+  }
   openAs(id)->removeReactor(&reactor);
-  EXPECT_EQ(reactor.heard, Ids{wires[1]});
+  EXPECT_EQ(reactor.heard, (Ids{wires[1], wires[1]}));
 
   database->startUndoRecord();
   const KvDbObjectId later = addCable(model, 1);
@@ -667,6 +672,8 @@ TEST_F(Blocks, theSequenceHasOldEntitiesBySpaceAndNewOnesAsTheyCame) {
   EXPECT_EQ(kvdbEntNext(cable, database), inBlock);
   EXPECT_EQ(sequence(), (Ids{p1, m1, m2, m3, inBlock}));
   kvdbSetEntLast(m1);
+  EXPECT_EQ(openAs(walls)->erase(), eOk);
+  EXPECT_EQ(walls.safeOpenObject(KvDb::kForWrite, true)->erase(false), eOk);
   EXPECT_EQ(kvdbEntLast(database), m1);
   database->undo();
   EXPECT_EQ(kvdbEntLast(database), m2);

@@ -115,7 +115,8 @@ private:
   KvDbHardOwnershipId m_seqEndId;
 };
 
-// Returns false if the open undo step has no record yet: then a change of an owned entity that closes was refused.
+// Returns false if the open undo step has no record yet. An owned entity that closes was changed before the step, or
+// its change was refused: a record of its owner would be a step without a change.
 bool kvdbHasStepChanged(const KvDbObject* object);
 
 // Base for implementation objects of entities that own other entities. The derived class defines isValidSubentityClass,
@@ -135,8 +136,11 @@ public:
   }
   // A change of an owned entity is also recorded as a change of the owner.
   void recvPropagateModify(KvDbObject* owner, const KvDbObject* subObject) override {
-    if (this->isModified() || !isValidSubentityClass(subObject->isA()) || !kvdbHasStepChanged(owner)) return;
-    owner->beginUndoRecord(KvDbObject::desc(), KvDbObjectImpl::kUndoSubObjModified);
+    if (this->isModified() || !isValidSubentityClass(subObject->isA())) return;
+    if (kvdbHasStepChanged(owner))
+      owner->beginUndoRecord(KvDbObject::desc(), KvDbObjectImpl::kUndoSubObjModified);
+    else
+      KvDbObjectImpl::announceChange(owner);
     KvDbObjectImpl::fire_subObjModified(owner, subObject);
   }
 };

@@ -41,7 +41,7 @@ KvResult KvDbObject::erase(bool erasing) {
   KvDbObjectImpl::wrEraseUndo(this, erasing);
   m_pImpl->setErased(erasing);
   databaseImpl->noteErased(m_pImpl->m_id);
-  if (!erasing) kvdbForgetEntLast(database);
+  if (!erasing && m_pImpl->isEntity()) kvdbForgetEntLast(database);
   unmarkOwnersOnDisk(m_pImpl->ownerId());
   const bool hasHistory = databaseImpl->existingUndoFiler() || m_pImpl->isTransactionResident();
   const bool isFinal =
