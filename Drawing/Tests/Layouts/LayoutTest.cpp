@@ -343,8 +343,11 @@ TEST_F(Layouts, knowTheirViewportsAlsoAfterOtherEntitiesHaveGotTheIds) {
   const KvDbObjectId overall = database->paperSpaceVportId(),
                      line = openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())
                                 ->appendKvDbEntity(KvDbLine::createObject());
+  const KvDbObjectId floating = addViewport(first);
+  edit(first)->setActiveViewportId(floating);
   openAs(overall)->swapIdWith(line);
   EXPECT_EQ(database->paperSpaceVportId(), line);
+  EXPECT_EQ(look(first)->activeViewportId(), floating);
   openAs(line)->swapIdWith(overall);
   EXPECT_EQ(database->paperSpaceVportId(), overall);
 }

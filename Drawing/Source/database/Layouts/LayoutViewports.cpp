@@ -52,7 +52,8 @@ KvDbLayoutImpl* KvDbLayoutImpl::validateLists(const KvDbLayout* layout) {
 
 void kvdbInvalidateLayoutViewports(const KvDbLayout* layout) {
   layout->assertReadEnabled();
-  implOf<KvDbLayoutImpl>(layout)->setListsStale();
+  KvDbLayoutImpl* impl = implOf<KvDbLayoutImpl>(layout);
+  impl->setListsStale(impl->lastActiveViewport());
 }
 
 // --- the order of viewports in files
