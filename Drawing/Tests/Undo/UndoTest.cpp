@@ -230,6 +230,20 @@ TEST_F(Undo, passesOverBlocksWithoutChanges) {
   }
 }
 
+TEST_F(Undo, takesBackOneStepAlsoIfAReactorEndsTheUndoBlock) {
+  BusyReactor busy;
+  busy.work = [&] { database->blockUndoRecording(false); };
+  database->startUndoRecord();
+  setColour(2);
+  database->blockUndoRecording(true);
+  setColour(3);
+  database->startUndoRecord();
+  database->addReactor(&busy);
+  database->undo();
+  database->removeReactor(&busy);
+  EXPECT_EQ(colour(), 2);
+}
+
 TEST_F(Undo, endsLoopsOfReactorsThatWaitForTheEndOfTheTransaction) {
   struct Impatient : KvStaticRxObject<KvDbTransactionReactor> {
     void transactionStarted(KvDbDatabase* db) override {

@@ -92,14 +92,26 @@ TEST_F(Quasi, aRefusedChangeIsNoStep) {
   struct Refuser : KvStaticRxObject<KvDbDatabaseReactor> {
     void objectOpenedForModify(const KvDbDatabase*, const KvDbObject*) override { throw KvError(eVetoed); }
   } refuser;
-  database->startUndoRecord();
-  set(L"GRIDMAJOR", 9);
-  database->undo();
-  database->addReactor(&refuser);
-  EXPECT_EQ(trySet(L"GRIDMAJOR", whole(7)), eVetoed);
-  database->removeReactor(&refuser);
-  EXPECT_FALSE(database->hasUndo());
-  EXPECT_TRUE(database->hasRedo());
+  services.stepsKept = 10;
+  const KvDbDatabasePtr drawing = services.createDatabase();
+  const auto get = [&] { return drawing->getSysVar(L"GRIDMAJOR")->getInt16(); };
+  const auto set = [&](KvInt16 value) { drawing->setSysVar(L"GRIDMAJOR", KvResBuf::newRb(KvResBuf::kRtInt16, value)); };
+  for (const KvInt16 value : {8, 9}) {
+    drawing->startUndoRecord();
+    set(value);
+  }
+  drawing->undo();
+  drawing->addReactor(&refuser);
+  EXPECT_EQ(errorCodeOf([&] { set(7); }), eVetoed);
+  drawing->removeReactor(&refuser);
+  drawing->redo();
+  EXPECT_EQ(get(), 9);
+  drawing->undo();
+  drawing->addReactor(&refuser);
+  EXPECT_EQ(errorCodeOf([&] { set(7); }), eVetoed);
+  drawing->removeReactor(&refuser);
+  drawing->undo();
+  EXPECT_EQ(get(), 5);
 }
 
 TEST_F(Quasi, onlyTheActiveTileChanges) {

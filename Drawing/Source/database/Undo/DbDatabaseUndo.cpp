@@ -55,13 +55,15 @@ bool KvDbTransactImpl::beginStep() {
 void KvDbTransactImpl::recordUnlessRefused(const std::function<void()>& record, const std::function<void()>& change) {
   const KvSmartPtr<KvDbUndoFilerImpl> undo = dueUndoFiler();
   if (undo.isNull()) return change();
+  KvDbObjectImpl::announceChange(database()); // what reactors change in response ends redo
   const KvSmartPtr<KvDbUndoFilerImpl> redo = undo->redoFiler;
   record();
+  undo->redoFiler = redo; // until something changes; without it, transactions erase what redo needs
   const KvUInt64 end = undo->tell();
   try {
     change();
   } catch (...) {
-    if (undo->tell() == end && undo->dropLastRecord()) undo->redoFiler = redo;
+    if (undo->tell() == end) undo->dropLastRecord();
     throw;
   }
 }
@@ -252,9 +254,11 @@ void KvDbDatabase::undoBack() {
 }
 
 void KvDbTransactImpl::writeUndoBlock(bool begin) {
+  const bool hasChanged = !m_pUndoFiler.isNull() && m_pUndoFiler->hasSeveralRecords();
   beginStep();
   if (recordingUndoFiler() && !m_pUndoFiler->keepsSteps()) return setUndoBlockStarted(begin); // undo takes one step
-  if (!begin && recordingUndoFiler() && m_pUndoFiler->dropEmptyBlock()) return setUndoBlockStarted(false);
+  if (!begin && !hasChanged && recordingUndoFiler() && m_pUndoFiler->dropEmptyBlock())
+    return setUndoBlockStarted(false);
   if (kvdbBeginUndoRecord(database(), begin ? kUndoBlockBegin : kUndoBlockEnd)) {
     m_pUndoFiler->setUndoOption(begin ? KvDbUndoController::kBlockBegin : KvDbUndoController::kBlockEnd);
     setUndoBlockStarted(begin);

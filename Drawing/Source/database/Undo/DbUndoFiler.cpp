@@ -195,7 +195,7 @@ bool KvDbUndoFilerImpl::reopenStep() {
 bool KvDbUndoFilerImpl::dropEmptyBlock() {
   const KvSmartPtr<KvRxIterator> newest = m_pController.isNull() ? nullptr : m_pController->newRecordIterator();
   const KvRxObjectPtr step = newest.isNull() || newest->done() ? nullptr : newest->object();
-  if (step.isNull() || !m_finished.empty() || isStepOpen() ||
+  if (step.isNull() || !m_finished.empty() || isStepOpen() || isUndoAnnounced ||
       static_cast<KvDbUndoControllerRecord*>(step.get())->option() != KvDbUndoController::kBlockBegin)
     return false;
   reopenStep();

@@ -78,9 +78,10 @@ public:
     dropCutRecord();
     return position();
   }
-  bool dropLastRecord();                                // of the open step; false if it has none
-  bool isStepOpen() const { return m_lastRecord >= 0; } // and has a record
-  void resumeStep();                                    // continues the step before
+  bool dropLastRecord();                                      // of the open step; false if it has none
+  bool isStepOpen() const { return m_lastRecord >= 0; }       // and has a record
+  bool hasSeveralRecords() const { return m_lastRecord > 0; } // the open step
+  void resumeStep();                                          // continues the step before
   bool dropEmptyBlock(); // removes the newest step if it is the beginning of an undo block, and nothing has changed
                          // since
   bool keepsSteps();     // false: without a controller, only the last step is kept
