@@ -260,7 +260,8 @@ public:
   virtual bool flushAllTransactedChanges(); // sends the pending notifications of changes; false if there are none
   virtual void endTransaction();
   // If the library has started the innermost transaction, for an operation that calls a reactor, this refuses the
-  // operation: it takes its changes back when it ends, and throws. A save cannot be refused in this way.
+  // operation: it takes its changes back when it ends, and throws. A save cannot be refused in this way. Throws
+  // eNotApplicable in a loop that waits for such a transaction to end.
   virtual void abortTransaction();
   virtual int numActiveTransactions();
 
