@@ -227,6 +227,7 @@ void KvDrawingSaver::convertAndCompose() {
       kvdbSplitAnnotativeObjects(drawing, m_options.version);
       KvDbLayoutImpl::uneraseOverallViewports(drawing);
       prepare();
+      drawing->newRegApp(regAppAcadName); // for what older versions store in extended data
       convertAll();
       // after the conversion, so that the names are those in the file
       if (m_options.version > KvDb::vAC12) kvdbStoreVariableDictionary(drawing, headerCapacity());

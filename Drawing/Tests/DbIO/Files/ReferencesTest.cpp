@@ -7,6 +7,7 @@
 #include "DbLinetypeTableRecord.h"
 #include "DbMlineStyle.h"
 #include "DbPlotSettingsValidator.h"
+#include "DbRegAppTable.h"
 #include "DbDimStyleTable.h"
 #include "DbViewTable.h"
 #include "DbText.h"
@@ -172,6 +173,11 @@ TEST_F(References, inATableToWhatItCannotHoldAreLeftOut) {
   const auto blocks = openAs<KvDbSymbolTable>(database->getBlockTableId());
   implOf<KvDbSymbolTableImpl>(blocks)->append(blocks, database->getDimStyleStandardId());
   inEachFormat([&](KvDbDatabase* read) { EXPECT_FALSE(read->getDimStyleStandardId().isErased()); });
+}
+
+TEST_F(References, toTheApplicationOfTheLibraryFindItInANewTable) {
+  openAs(database->getRegAppTableId())->handOverTo(KvDbRegAppTable::createObject());
+  for (const KvDbWriteOptions& format : kFormats) EXPECT_NO_THROW(read(fileOf(database, format)));
 }
 
 TEST_F(References, toErasedStylesAndViewsLeadToTheirNamesakes) {
