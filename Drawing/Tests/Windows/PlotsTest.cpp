@@ -113,6 +113,15 @@ TEST_F(Plots, giveRoomToALineOfAlmostNoHeight) {
     EXPECT_NEAR(end.x, 2900, 1);
     EXPECT_NEAR(end.y, 1000, 1);
   }
+  const KvDbLayoutPtr layout = edit(model); // at a fixed scale, it begins at the lower left corner
+  const KvSmartPtr<KvDbSetPlotSettingsPE> raw = KvDbSetPlotSettingsPE::cast(layout);
+  ASSERT_EQ(raw->setPrintScale(layout, 1, 2), eOk);
+  ASSERT_EQ(raw->setPlotLayoutFlags(layout, 0), eOk);
+  const OpenWindow plot(model, OpenWindow::kPlot);
+  place(plot.window);
+  const KvGePoint3d end = plot.window->activeView()->worldToDeviceMatrix() * KvGePoint3d(100, 0, 0);
+  EXPECT_NEAR(end.x, 600, 2);
+  EXPECT_NEAR(end.y, 100, 2);
 }
 
 // On new A4 paper in landscape, the printable part begins 20 mm from the left and 7.5 mm from the bottom.

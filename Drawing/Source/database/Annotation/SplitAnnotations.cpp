@@ -1,6 +1,5 @@
 // Splitting annotative objects for the files of older programs; see OldAnnotations.h.
 #include "AnnotativeMark.h"
-#include "Database/DbDatabaseState.h"
 #include "DbAttribute.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
@@ -10,7 +9,6 @@
 #include "DbObjectContextDataManager.h"
 #include "DbObjectContextPE.h"
 #include "DbXrecord.h"
-#include "Objects/Conversion.h"
 #include "Entities/DbEntityImpl.h"
 #include "OldAnnotations.h"
 #include "ResBuf.h"
@@ -32,7 +30,6 @@ public:
 
   void split(const KvDbObjectId& id) {
     const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject(KvDb::kForWrite));
-    if (!entity.isNull()) KvDbDatabaseState::getImpl(m_pDrawing)->conversion()->recordChangesOf(entity);
     KvDbEntityImpl* impl = entity.isNull() ? nullptr : implOf<KvDbEntityImpl>(entity);
     const KvDbContextDataSubManager* scales = impl && impl->isAnnotative() ? impl->annotationScales() : nullptr;
     const KvDbBlockTableRecordPtr block =

@@ -44,6 +44,7 @@ KvResBufPtr headerItem(const KvDbDatabase* database, const KvString& name, Heade
 void setHeaderItem(KvDbDatabase* database, const KvString& name, const KvResBufPtr& item) {
   kvdbCheckXrecordItems(item);
   const KvDbXrecordPtr state = checked(kvdbLayerStateIdForChange(database, name)).safeOpenObject(KvDb::kForWrite);
+  KvDbObjectImpl::announceChange(state); // reactors may change the items
   KvResBufPtr first = state->rbChain(), last;
   KvResBufPtr next = first;
   while (!next.isNull() && !KvLayerStateData::isLayer(next->restype()) && next->restype() != item->restype()) {

@@ -24,9 +24,6 @@ public:
 
   KvDb::SaveType saveType() const { return m_type; }
   void progressConversionMeter() const;
-  // An application can have an object open whose changes are not recorded. Those of the conversion are, so that they
-  // can be taken back.
-  void recordChangesOf(KvDbObject* object) const;
   // Counts the suffixes that have been tried to make this name unique in the table.
   KvNameSuffixCounter& suffixCounter(const KvDbObjectId& table, const KvString& name) const {
     return m_suffixes[table][name];
@@ -36,12 +33,20 @@ public:
   const std::set<KvDbStub*>& referencedVisualStyles() const;
 
 private:
+  // An application can have objects open whose changes are not recorded. Those of the conversion are, so that they can
+  // be taken back.
+  void recordAllChanges();
+
   KvDbDatabase* m_pDatabase;
   KvDb::SaveType m_type;
   KvDbHostAppProgressMeter* m_pMeter;
   const KvDbConversion* m_pOuter;
   mutable std::optional<std::set<KvDbStub*>> m_visualStyles;
-  mutable std::vector<KvDbObjectPtr> m_unrecorded; // each as often as its recording was disabled
+  struct Unrecorded : std::vector<KvDbObjectPtr> { // each object as often as its recording was disabled
+    ~Unrecorded() {
+      for (const KvDbObjectPtr& object : *this) object->disableUndoRecording(true);
+    }
+  } m_unrecorded;
   mutable std::map<KvDbObjectId, std::map<KvString, KvNameSuffixCounter, KvString::lessnocase>> m_suffixes;
 };
 

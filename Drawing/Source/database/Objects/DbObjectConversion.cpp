@@ -5,7 +5,6 @@
 #include "DbHostAppServices.h"
 #include "DbObjectImpl.h"
 #include "DbRoot/KvHandleTree.h"
-#include "Tables/DbDrawingTables.h"
 #include "Tables/OwnerListing.h"
 #include "XData/XDataBase.h"
 #include <set>
@@ -54,8 +53,6 @@ KvDbObjectPtr replace(KvDbObjectPtr object, KvDb::SaveType type, KvDb::DwgVersio
 void convert(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   object->assertWriteEnabled(false, false);
   if (!takeMark(object->objectId(), kOwnedMark)) return;
-  if (const KvDbConversion* pass = KvDbDatabaseState::getImpl(object->database())->conversion())
-    pass->recordChangesOf(object);
   object->assertWriteEnabled(); // implementation objects change fields directly; undo restores them after the save
   const KvDbObjectPtr standing = replace(object, type, version);
   KvDbSystemInternals::getImpl(standing)->decomposeForSave(standing, type, version);
@@ -86,15 +83,11 @@ KvDbConversion::KvDbConversion(KvDbDatabase* database, KvDb::SaveType type, KvDb
       m_pOuter(KvDbDatabaseState::getImpl(database)->conversion()) {
   if (m_pMeter) m_pMeter->start(KvString());
   clearOwnedMarks(database);
-  KvDbObjectIdArray changeEarly{database->getModelSpaceId(), database->getPaperSpaceId()};
-  for (const auto& slot : KvDbDrawingTables::of(database).slots()) changeEarly.append(*slot.id);
-  for (const KvDbObjectId& id : changeEarly)
-    if (const KvDbObjectPtr object = id.openObject(); !object.isNull()) recordChangesOf(object);
+  recordAllChanges();
   KvDbDatabaseState::getImpl(database)->setConversion(this); // last: if memory is short, no destructor will run
 }
 
 KvDbConversion::~KvDbConversion() {
-  for (const KvDbObjectPtr& object : m_unrecorded) object->disableUndoRecording(true);
   KvDbDatabaseState::getImpl(m_pDatabase)->setConversion(m_pOuter);
   clearOwnedMarks(m_pDatabase); // writing the file uses the same mark
   try {
@@ -107,11 +100,16 @@ void KvDbConversion::progressConversionMeter() const {
   if (m_pMeter) m_pMeter->meterProgress();
 }
 
-void KvDbConversion::recordChangesOf(KvDbObject* object) const {
-  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  while (!impl->isKvDbObjectIdsInFlux() && impl->isUndoRecordingDisabled()) {
-    m_unrecorded.emplace_back(object);
-    object->disableUndoRecording(false);
+void KvDbConversion::recordAllChanges() {
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(m_pDatabase)->handleTree()); !it.done(); it.next()) {
+    const KvDbObjectId id = it.getCurrentObjectId();
+    KvDbObject* object = id->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(id->getObjectPtr());
+    if (!object || object == m_pDatabase) continue;
+    for (const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+         !impl->isKvDbObjectIdsInFlux() && impl->isUndoRecordingDisabled();) {
+      m_unrecorded.emplace_back(object);
+      object->disableUndoRecording(false);
+    }
   }
 }
 

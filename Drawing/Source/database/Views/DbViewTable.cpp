@@ -84,6 +84,7 @@ KvResBufPtr emptyItem(const Slot& slot) { return KvResBuf::newRb(slot.emptyCode,
 void store(View* view, const Slot& slot, const KvResBufPtr& content) {
   view->assertWriteEnabled(false, false);
   kvdbCheckXrecordItems(content);
+  KvDbObjectImpl::announceChange(view); // reactors may change the items
   KvResBufPtr items = kvdbXrecordItems(view, kInfoRecord);
   if (items.isNull()) {
     items = emptyItem(kCategory);

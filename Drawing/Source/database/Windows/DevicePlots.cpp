@@ -87,6 +87,10 @@ public:
 
 private:
   bool showsLayout() const { return m_values.m_plotType == KvDbPlotSettings::kLayout; }
+  bool isFitted() const {
+    return m_values.hasPlotFlag(KvPlotValues::kStandardScale) &&
+           m_values.m_stdScaleType == KvDbPlotSettings::kScaleToFit;
+  }
   bool isUpsideDown() const {
     return m_values.m_plotRotation == KvDbPlotSettings::k180degrees ||
            m_values.m_plotRotation == KvDbPlotSettings::k270degrees;
@@ -136,10 +140,14 @@ PlottedField Plot::field(const KvDbObject* view, const KvGsView* shown, KvUInt32
     const KvGeVector2d room = printable();
     if (room.x <= 0 || room.y <= 0) return field;
     constexpr double kThin = 0.01; // rounding to whole dots would change the scale of a thinner field
+    const KvGeVector2d former = field.size;
     if (field.size.y < field.size.x * kThin)
       field.size.y = std::max(field.size.y, field.size.x * room.y / room.x);
     else if (field.size.x < field.size.y * kThin)
       field.size.x = std::max(field.size.x, field.size.y * room.x / room.y);
+    const KvGeVector2d more = field.size - former;
+    if (!isFitted() && !m_values.hasPlotFlag(KvPlotValues::kCentered)) // the lower left corner has a fixed place
+      field.target += toWorld * KvGeVector3d(more.x / 2, more.y / 2, 0);
     return field;
   }
   case KvDbPlotSettings::kLayout: { // the printable part of the paper
@@ -172,8 +180,7 @@ void Plot::aim(KvGsView* shown, KvUInt32 extentsFlags) {
     m_origin = KvGeVector2d();
     return;
   }
-  if (m_values.hasPlotFlag(KvPlotValues::kStandardScale) && m_values.m_stdScaleType == KvDbPlotSettings::kScaleToFit)
-    m_scale = m_size.x > 1e-10 && m_size.y > 1e-10 ? std::min(room.x / m_size.x, room.y / m_size.y) : 0;
+  if (isFitted()) m_scale = m_size.x > 1e-10 && m_size.y > 1e-10 ? std::min(room.x / m_size.x, room.y / m_size.y) : 0;
   if (m_values.hasPlotFlag(KvPlotValues::kCentered)) m_origin = (room - m_size * m_scale) / 2;
 }
 
