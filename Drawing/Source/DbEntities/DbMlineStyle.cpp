@@ -3,7 +3,7 @@
 #include "DbDatabase.h"
 #include "DbDxfFiler.h"
 #include "DbLinetypeTableRecord.h"
-#include "DbSymUtl.h"
+#include "DbNames.h"
 #include "DbUtils.h"
 #include "Filers/DwgFields.h"
 #include "Files/IdsInFiles.h"

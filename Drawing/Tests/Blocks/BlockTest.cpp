@@ -357,10 +357,9 @@ TEST_F(Blocks, erasedMarkersAreReplaced) {
 
 TEST_F(Blocks, keepTheirMarkersWhenOtherEntitiesWantTheIds) {
   const KvDbObjectId id = addBlock(L"Door"), entity = fill(id, 1)[0], begin = block(id)->openBlockBegin()->objectId();
-  const auto open = [](const KvDbObjectId& each) { return KvDbObjectPtr(each.safeOpenObject(KvDb::kForWrite)); };
-  EXPECT_EQ(errorCodeOf([&] { open(begin)->swapIdWith(entity); }), eWrongClass);
-  EXPECT_EQ(errorCodeOf([&] { open(entity)->swapIdWith(begin); }), eWrongClass);
-  EXPECT_EQ(errorCodeOf([&] { open(begin)->handOverTo(KvDbObjectPtr(open(entity)->clone())); }), eWrongClass);
+  EXPECT_EQ(errorCodeOf([&] { openAs(begin)->swapIdWith(entity); }), eWrongClass);
+  EXPECT_EQ(errorCodeOf([&] { openAs(entity)->swapIdWith(begin); }), eWrongClass);
+  EXPECT_EQ(errorCodeOf([&] { openAs(begin)->handOverTo(KvDbObjectPtr(openAs(entity)->clone())); }), eWrongClass);
 }
 
 TEST_F(Blocks, copiesHaveEntitiesAndMarkersOfTheirOwn) {

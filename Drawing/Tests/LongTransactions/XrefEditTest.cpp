@@ -139,9 +139,8 @@ TEST_F(XrefEdit, layersOfOtherXrefsReturnOnlyIfTheEditedOneHasThem) {
   EXPECT_EQ(KvDbXRefMan::load(middle, L"Deep"), eOk);
   const auto addLineOn = [](const KvDbDatabase* drawing, const KvChar* name) {
     const KvDbLinePtr line = KvDbLine::createObject();
-    const KvDbObjectId id = openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->appendKvDbEntity(line);
+    openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->appendKvDbEntity(line);
     EXPECT_EQ(line->setLayer(name), eOk);
-    return id;
   };
   addLineOn(middle, L"Deep|Walls");
   write("Middle", middle);

@@ -132,7 +132,7 @@ KvDbObjectId KvEntityContainer::entNext(const KvDbObjectId& id) const {
   verifyContent();
   const long index = indexOf(id);
   if (index < 0 && !id.isNull()) return KvDbObjectId();
-  const long start = id.isNull() ? static_cast<long>(nextLive(0, true)) : index + 1;
+  const long start = static_cast<long>(nextLive(static_cast<size_t>(index + 1), true)); // the index of a null id is -1
   const auto next =
       std::find_if(entries().begin() + start, entries().end(), [this](KvDbStub* entry) { return isValidEntry(entry); });
   return next == entries().end() ? nullptr : *next;

@@ -6,7 +6,6 @@
 #include "DbIdMapping.h"
 #include <map>
 #include <optional>
-#include <unordered_map>
 #include <vector>
 
 class KvDbIdMappingImpl : public KvDbIdMapping {

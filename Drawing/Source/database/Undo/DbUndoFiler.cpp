@@ -102,14 +102,13 @@ void KvDbUndoFilerImpl::dropCutRecord() {
   stream().forgetFailure();
 }
 
-bool KvDbUndoFilerImpl::dropLastRecord() {
-  if (!isStepOpen()) return false;
+void KvDbUndoFilerImpl::dropLastRecord() {
+  if (!isStepOpen()) return;
   const KvInt64 start = m_lastRecord;
   seekTo(start);
   const KvInt64 previous = rdInt64();
   seekTo(start);
   m_lastRecord = previous;
-  return true;
 }
 
 void KvDbUndoFilerImpl::emptyStream() {

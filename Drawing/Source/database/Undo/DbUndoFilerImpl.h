@@ -78,7 +78,7 @@ public:
     dropCutRecord();
     return position();
   }
-  bool dropLastRecord();                                      // of the open step; false if it has none
+  void dropLastRecord();                                      // of the open step, if it has any
   bool isStepOpen() const { return m_lastRecord >= 0; }       // and has a record
   bool hasSeveralRecords() const { return m_lastRecord > 0; } // the open step
   void resumeStep();                                          // continues the step before

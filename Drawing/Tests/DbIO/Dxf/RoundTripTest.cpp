@@ -54,7 +54,7 @@ static std::string withBlanksBesideNames(const std::string& text) {
   std::istringstream lines(text);
   std::string changed, kind;
   for (std::string line, value; std::getline(lines, line) && std::getline(lines, value);) {
-    const std::string code = line.substr(line.find_first_not_of(' '), line.find('\r') - line.find_first_not_of(' '));
+    const std::string code = std::to_string(std::stoi(line));
     value = value.substr(0, value.find('\r'));
     if (code == "0") kind = value;
     const bool isName = kReferences.contains(code) || (code == "2" && kNamed.contains(kind));
