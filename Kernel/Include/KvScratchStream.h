@@ -56,7 +56,8 @@ private:
     return m_pBytes + start;
   }
   [[gnu::noinline, gnu::cold]] void grow(KvUInt32 more) {
-    const KvUInt64 capacity = std::max(m_capacity * 2, m_position + more);
+    constexpr KvUInt64 kSmall = 1 << 16; // grows quickly up to here
+    const KvUInt64 capacity = std::max(m_capacity * (m_capacity < kSmall ? 8 : 2), m_position + more);
     void* bytes = kvrxAlloc(capacity);
     if (!bytes) fail(eOutOfMemory);
     m_pBytes = static_cast<KvUInt8*>(std::memcpy(bytes, m_pBytes, m_length));
