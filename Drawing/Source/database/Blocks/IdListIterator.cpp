@@ -14,7 +14,10 @@ bool KvDbObjectIteratorImpl::hasOwnerLeftDatabase() const {
 void KvDbObjectIteratorImpl::settle(size_t index, bool forward, bool skipErased) {
   m_pCurrent = nullptr;
   if (hasOwnerLeftDatabase()) return;
-  if (m_pOwn && skipErased) index = m_pOwn->nextLive(index, forward);
+  const auto isLiveAt = [this](size_t i) {
+    return i < m_pEntries->size() && KvObjectContainer::isLive((*m_pEntries)[i]);
+  };
+  if (m_pOwn && skipErased && !isLiveAt(index)) index = m_pOwn->nextLive(index, forward);
   for (; index < m_pEntries->size(); forward ? ++index : --index) {
     KvDbStub* entry = (*m_pEntries)[index];
     if (skipErased ? !KvObjectContainer::isLive(entry) : !entry) continue;
