@@ -96,20 +96,21 @@ TEST_F(Quasi, aRefusedChangeIsNoStep) {
   const KvDbDatabasePtr drawing = services.createDatabase();
   const auto get = [&] { return drawing->getSysVar(L"GRIDMAJOR")->getInt16(); };
   const auto set = [&](KvInt16 value) { drawing->setSysVar(L"GRIDMAJOR", KvResBuf::newRb(KvResBuf::kRtInt16, value)); };
+  const auto expectRefusal = [&] {
+    drawing->addReactor(&refuser);
+    EXPECT_EQ(errorCodeOf([&] { set(7); }), eVetoed);
+    drawing->removeReactor(&refuser);
+  };
   for (const KvInt16 value : {8, 9}) {
     drawing->startUndoRecord();
     set(value);
   }
   drawing->undo();
-  drawing->addReactor(&refuser);
-  EXPECT_EQ(errorCodeOf([&] { set(7); }), eVetoed);
-  drawing->removeReactor(&refuser);
+  expectRefusal();
   drawing->redo();
   EXPECT_EQ(get(), 9);
   drawing->undo();
-  drawing->addReactor(&refuser);
-  EXPECT_EQ(errorCodeOf([&] { set(7); }), eVetoed);
-  drawing->removeReactor(&refuser);
+  expectRefusal();
   drawing->undo();
   EXPECT_EQ(get(), 5);
 }
