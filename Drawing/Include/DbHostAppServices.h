@@ -53,9 +53,11 @@ public:
   // Opens "<file name>.history". Returns null if there is none.
   virtual KvSmartPtr<KvStreamBuf> getHistoryFile(KvDbDatabase* database);
 
-  // --- files. findFile returns the path of a readable file, with "\" as separator, or an empty string. It tries the
-  // given path and the current folder, then, depending on the type of file, the drawing's folder, the folders in the
-  // environment variable ACAD, the system's fonts and the folder of the library.
+  // --- files. findFile returns the path of a readable file, with "\" as separator, or an empty string. Files that
+  // belong to a drawing, such as xrefs and images, are searched for by their path relative to the drawing's folder,
+  // then by the given path, and then by their name in the drawing's folder and in the current one. Depending on the
+  // type of file, it also tries the folders in the environment variable ACAD, the system's fonts and the folder of the
+  // library.
   KvString findFile(const KvString& file, KvRxObject* db = nullptr, FindFileHint hint = kAnyFile) override;
   // Lets the user choose a file. Returns its path, or "*unsupported*" if the application has no file dialog (the
   // default).

@@ -5,6 +5,7 @@
 #include "KvPath.h"
 #include "KvRxDynamicLinker.h"
 #include "KvToolKit.h"
+#include <vector>
 
 namespace {
 
@@ -32,12 +33,27 @@ bool isBesideDrawing(Hint hint) { // images, drawings, underlays and other files
          (hint >= Hint::kFirstUnderlayFile && hint <= Hint::kLastUnderlayFile);
 }
 
-KvString findBesideDrawing(const KvString& folder, const KvString& name, const KvString& bareName, Hint hint) {
-  KvString wholePath = folder + name;
-  Kvg::adjustPath(wholePath, false);
-  for (const KvString& path : {wholePath, folder + bareName}) {
-    if (isAccessible(path)) return path;
-    if (hint == Hint::kXRefDrawing && isAccessible(path + L".dwg")) return path + L".dwg";
+// Fonts, patterns and linetypes can lie there too, but not outline fonts.
+bool canBeBesideDrawing(Hint hint, const KvString& name) {
+  const bool isSupportFile = hint == Hint::kFontFile || hint == Hint::kCompiledShapeFile || hint == Hint::kPatternFile;
+  return isBesideDrawing(hint) || (isSupportFile && !isOutlineFont(name));
+}
+
+// The current folder comes after that of the drawing: it may be that of another project with files of the same names.
+KvString findForDrawing(const KvString& folder, const KvString& name, const KvString& bareName, Hint hint) {
+  struct Place {
+    KvString path;
+    bool isBeside;
+  } beside{folder + name, true};
+  Kvg::adjustPath(beside.path, false);
+  std::vector<Place> places{{name, false}};
+  const bool hasDrive = name.find(L':') >= 0, isRelative = !hasDrive && name.find(L'\\') != 0;
+  if (!hasDrive) places.insert(isRelative ? places.begin() : places.end(), beside);
+  if (name != bareName) places.insert(places.end(), {{folder + bareName, true}, {bareName, false}});
+  for (const Place& place : places) {
+    if (isAccessible(place.path)) return place.path;
+    const KvString drawing = place.path + L".dwg";
+    if (place.isBeside && hint == Hint::kXRefDrawing && isAccessible(drawing)) return drawing;
   }
   return KvString();
 }
@@ -75,15 +91,15 @@ KvString KvDbHostAppServices::findFile(const KvString& file, KvRxObject* db, Fin
     if (hint == kCompiledShapeFile) name += L".shx";
   }
   KvString bareName = name.mid(endOfFolder(name));
-  for (const KvString& path : {name, bareName})
-    if (isAccessible(path)) return path;
-
-  KvString drawingFolder;
   const KvDbDatabasePtr drawing = KvDbDatabase::cast(db);
-  if (!drawing.isNull()) {
-    const KvString drawingPath = withBackslashes(drawing->getFilename());
-    drawingFolder = drawingPath.left(endOfFolder(drawingPath));
-    if (isBesideDrawing(hint)) return findBesideDrawing(drawingFolder, name, bareName, hint);
+  const KvString drawingPath = drawing.isNull() ? KvString() : withBackslashes(drawing->getFilename()),
+                 drawingFolder = drawingPath.left(endOfFolder(drawingPath));
+  if (!drawing.isNull() && canBeBesideDrawing(hint, name)) {
+    const KvString path = findForDrawing(drawingFolder, name, bareName, hint);
+    if (!path.isEmpty() || isBesideDrawing(hint)) return path;
+  } else {
+    for (const KvString& path : {name, bareName})
+      if (isAccessible(path)) return path;
   }
 
   if (hint == kFontFile || hint == kCompiledShapeFile || hint == kTrueTypeFontFile || hint == kPatternFile) {

@@ -170,7 +170,7 @@ static bool isStyleSheetFor(KvDbDatabase* database, const KvString& name) {
   try {
     const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"PlotStyleServices", false);
     auto* services = dynamic_cast<KvPsPlotStyleServices*>(module.get());
-    const KvString path = database->appServices()->findFile(name);
+    const KvString path = database->appServices()->findFile(name, database);
     if (!services || path.isEmpty()) return false;
     const KvSmartPtr<KvPsPlotStyleTable> table = services->loadPlotStyleTable(
         kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting));
