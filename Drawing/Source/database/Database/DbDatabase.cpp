@@ -141,7 +141,7 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   object->setOwnerId(ownerId);
   if (list && impl->isDBRO()) list->makeDBROList();
   if (impl->hasExtras() && impl->isDBRO()) KvDbObjectImpl::makeDBROFieldDictionary(object);
-  if (impl->hasExtras()) impl->dropIdsOfEndedDrawings();
+  if (impl->hasExtras()) impl->replaceIdsOfFormerDrawings();
   if (impl->isDBRO()) impl->extensionAttached(object);
   return KvDbObjectId(pRec);
 }

@@ -96,7 +96,7 @@ void KvDbEntity::setDatabaseDefaults(KvDbDatabase* database, bool doSubents) {
   if (!kvdbCanJoin(this, database)) throw KvError(eDifferentDatabase);
   const KvDbAnnouncedParts parts(this, doSubents);
   Impl* impl = writing<Impl>(this);
-  impl->setDatabase(database);
+  impl->joinDrawing(database);
   if (!impl->isGiven(Impl::kColorGiven)) kvThrowIfFailed(setColor(database->getCECOLOR(), false));
   impl->applyCurrentSettings(*database);
   impl->applyToSubents(doSubents, [=](KvDbEntity* subent) { subent->setDatabaseDefaults(database, true); });

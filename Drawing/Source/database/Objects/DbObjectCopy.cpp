@@ -1,6 +1,7 @@
 // Copying an object to another one, or back to itself through a filer.
 #include "DbCopyFiler.h"
 #include "DbObjectImpl.h"
+#include "JoiningDrawings.h"
 #include "ResBuf.h"
 
 void KvDbObject::copyFrom(const KvRxObject* source) {
@@ -50,27 +51,28 @@ void KvDbObjectImpl::copyFields(const KvDbObject* source, KvDbObject* target, Wr
 
 namespace {
 
-class EndedIdsFiler : public KvStaticRxObject<KvDbMemoryCopyFiler> {
+class JoiningFiler : public KvStaticRxObject<KvDbMemoryCopyFiler> {
 public:
   FilerType filerType() const override { return kXlateFiler; }
-  bool hasDropped = false;
+  bool hasReplaced = false;
 
 private:
   void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
     const bool isEnded = !id.isNull() && !id.originalDatabase();
-    hasDropped |= isEnded;
-    KvDbMemoryCopyFiler::wrId(kind, isEnded ? KvDbObjectId() : id);
+    const KvDbObjectId own = isEnded ? KvDbObjectId() : kvdbIdWithin(database(), id);
+    hasReplaced |= static_cast<KvDbStub*>(own) != static_cast<KvDbStub*>(id);
+    KvDbMemoryCopyFiler::wrId(kind, own);
   }
 };
 
 } // namespace
 
-void KvDbObjectImpl::dropIdsOfEndedDrawings() {
+void KvDbObjectImpl::replaceIdsOfFormerDrawings() {
   if (!isDBRO() || extras().formerDrawings.isEmpty()) return;
-  EndedIdsFiler filer;
+  JoiningFiler filer;
   filer.setDatabase(database());
   m_pObject->dwgOut(&filer);
-  if (!filer.hasDropped) return;
+  if (!filer.hasReplaced) return;
   filer.rewind();
   const KvDbUndoRecordingOff off(m_pObject); // undo removes the whole object
   kvThrowIfFailed(m_pObject->dwgIn(&filer));

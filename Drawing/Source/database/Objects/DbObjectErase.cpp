@@ -134,7 +134,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
     newImpl->nameXDataAppsFor(newImpl->database());
   oldImpl->nameXDataAppsFor(nullptr);
   if (newList) newList->makeDBROList();
-  newImpl->dropIdsOfEndedDrawings();
+  newImpl->replaceIdsOfFormerDrawings();
   if (!updateOwnedIds) return;
   updateOwnedObjects(newObject, id);
   if (oldList) oldList->forgetIds();

@@ -113,6 +113,7 @@ public:
   // Also set for an object that has left its database, until that is destroyed; then null.
   KvDbDatabase* database() const { return m_pIds ? m_pIds->drawing() : nullptr; }
   void setDatabase(KvDbDatabase* database);
+  void joinDrawing(KvDbDatabase* database); // the same for a new object, whose extended data can have handles
   const KvDrawingIds::Holder& drawingIds() const { return m_pIds; }
   void setDrawingIds(KvDrawingIds::Holder ids) { std::swap(m_pIds, ids); } // of a new object
   KvDbObjectId ownerId() const;
@@ -377,9 +378,11 @@ private:
   [[gnu::noinline]] static void endWriting(KvDbObject* object);
   [[gnu::noinline]] static void destroyObject(KvDbObject* object);
   void removeForGood(KvDbObject* object);
-  void leaveDatabase();          // drops all ids of the database
-  void becomeNew();              // makes it an object without an id, for callers that still hold it
-  void dropIdsOfEndedDrawings(); // for an object that has joined another database
+  void leaveDatabase(); // drops all ids of the database
+  void becomeNew();     // makes it an object without an id, for callers that still hold it
+  // For an object that has joined another database: ids of a loaded xref become those of its host drawing, and ids of
+  // drawings that have ended become null.
+  void replaceIdsOfFormerDrawings();
   static void exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, bool swapExtDict);
   static void exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* oldOwnerA, KvDbStub* oldOwnerB);
   static void updateOwnedObjects(KvDbObject* owner, const KvDbObjectId& ownerId); // sets the owner id of owned objects

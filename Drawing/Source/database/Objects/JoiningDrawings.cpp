@@ -25,7 +25,7 @@ void kvdbJoinDrawingOf(KvDbObject* object, const KvDbObjectId& id) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (id.isNull() || impl->database() == id.originalDatabase()) return;
   if (!kvdbCanJoin(object, id.database())) throw KvError(eDifferentDatabase);
-  impl->setDatabase(impl->database() ? id.database() : id.originalDatabase());
+  impl->joinDrawing(impl->database() ? id.database() : id.originalDatabase());
 }
 
 // For the entry of a dictionary among the named objects of an xref: the entry with the same name in the drawing, or

@@ -186,6 +186,12 @@ static void takeHandlesFrom(KvDbDatabase* xref, const KvDbDatabase* host, KvDbXD
   });
 }
 
+void KvDbObjectImpl::joinDrawing(KvDbDatabase* drawing) {
+  if (KvDbDatabase* former = database(); m_pXData && former && former != drawing)
+    takeHandlesFrom(former, drawing, *m_pXData);
+  setDatabase(drawing);
+}
+
 void KvDbObjectImpl::nameXDataAppsFor(KvDbDatabase* database) {
   if (!m_pXData || (database && database->getRegAppTableId().isNull())) return;
   KvDbXData::Item item;
