@@ -175,6 +175,50 @@ TEST_F(XrefEdit, undoTakesBackOneStepOfTheXref) {
   EXPECT_EQ(openAs<KvDbEntity>(room[0])->visibility(), KvDb::kVisible);
 }
 
+// Undoing the edit in the host drawing would otherwise take back whatever is the newest change of the xref.
+TEST_F(XrefEdit, undoIsRefusedWhileTheXrefHasOtherChanges) {
+  const auto line = [this] { return openAs<KvDbLine>(room[0]); };
+  const auto changeXref = [&](double x) {
+    site->startUndoRecord();
+    line()->setEndPoint({x, 0, 0});
+  };
+  const auto expectRefused = [&](void (KvDbDatabase::*step)()) {
+    const DrawingImage before(database), siteBefore(site);
+    EXPECT_EQ(errorCodeOf([&] { (database->*step)(); }), eNotApplicable);
+    EXPECT_TRUE(sameButForTraces(before, DrawingImage(database), isChangedByMerging));
+    EXPECT_TRUE(sameDrawings(siteBefore, DrawingImage(site)));
+  };
+  const KvGePoint3d original = line()->endPoint(), edited(7, 7, 0);
+  EXPECT_EQ(checkOut(), eOk);
+  openAs<KvDbLine>(copyOf(room[0]))->setEndPoint(edited);
+  database->startUndoRecord();
+  EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+  site->writeFile(pathOf("Site"));
+
+  changeXref(1);
+  expectRefused(&KvDbDatabase::undo);
+  site->undo();
+  site->startTransaction();
+  expectRefused(&KvDbDatabase::undo);
+  site->abortTransaction();
+  database->undo();
+  EXPECT_FALSE(edit.isErased());
+  database->redo();
+  EXPECT_EQ(line()->endPoint(), edited);
+  database->undo();
+  changeXref(2);
+  expectRefused(&KvDbDatabase::redo);
+  site->undo();
+  EXPECT_EQ(line()->endPoint(), original);
+}
+
+TEST_F(XrefEdit, theLockedLayerHasAValidNameIfTheReferenceIsOnALayerOfAnXref) {
+  EXPECT_EQ(openAs<KvDbEntity>(reference)->setLayer(L"Site|Walls"), eOk);
+  EXPECT_EQ(checkOut(), eOk);
+  EXPECT_EQ(openAs<KvDbEntity>(reference, KvDb::kForRead)->layer(), L"Site$0$Walls-RefEdit0");
+  expectSound(database);
+}
+
 TEST_F(XrefEdit, undoLeavesAnXrefAloneThatTheEditHasNotChanged) {
   site->startUndoRecord();
   openAs<KvDbLine>(room[0])->setEndPoint({1, 1, 0});

@@ -100,6 +100,9 @@ TEST_F(Loading, aMissingFileIsNamedAndADamagedOneLeavesAMark) {
   EXPECT_EQ(services.warnings.back().second, L"Gone: File not found: Gone.dwg");
   EXPECT_EQ(block("Gone")->xrefStatus(), KvDb::kXrfFileNotFound);
   EXPECT_EQ(KvDbTextPtr(block("Gone")->newIterator()->entity())->textString(), L"Xref Gone.dwg");
+  expectStepsUndone({[&] { KvDbXRefMan::unload(block("Gone")); }});
+  EXPECT_TRUE(block("Gone")->newIterator()->done());
+  EXPECT_EQ(KvDbXRefMan::loadAll(database, false), eFileNotFound);
   std::ofstream(folder / "Gone.dwg") << "no drawing";
   EXPECT_NE(KvDbXRefMan::loadAll(database), eOk);
   write("Gone", newSite());
@@ -308,11 +311,11 @@ TEST_F(Loading, anExplodedReferenceGivesPiecesWithTheirOwnNames) {
 }
 
 TEST_F(Loading, aStepOfTheReferenceCanGoWithOneOfTheHost) {
-  const KvDbObjectId id = attachAndLoad("Site");
+  attachAndLoad("Site");
   KvDbDatabase* site = block("Site")->xrefDatabase();
   database->startUndoRecord();
   site->startUndoRecord();
-  kvdbWriteXrefDatabasesUndo(database, {id}, false);
+  kvdbRecordSharedStep(database, site);
   site->setLTSCALE(7);
   expectUndoneAndRedone(std::vector{1.0, 7.0}, [&] { return site->getLTSCALE(); });
 }

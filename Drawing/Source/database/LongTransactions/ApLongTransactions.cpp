@@ -69,7 +69,7 @@ void changeDrawings(Impl* impl, KvFirstException& late, const KvDbWork& work) {
     const auto inXref = [&] {
       work();
       const KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(origin)->existingUndoFiler();
-      if (undo && undo->isStepOpen()) kvdbWriteXrefDatabasesUndo(drawing, {origin->xrefBlockId()}, false);
+      if (undo && undo->isStepOpen()) kvdbRecordSharedStep(drawing, origin);
     };
     endUndoStep(origin);
     // The transaction of the origin must be the outer one: a failure replays the undo records of the other drawing,

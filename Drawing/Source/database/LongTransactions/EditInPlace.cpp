@@ -49,7 +49,7 @@ namespace {
 // The name is that of the reference's layer with the first free number.
 KvDbObjectId addLockedLayer(const KvDbObjectId& ownLayer) {
   const KvDbLayerTablePtr layers = ownLayer.database()->getLayerTableId().safeOpenObject(KvDb::kForWrite);
-  const KvString ownName = KvDbSymUtil::getSymbolName(ownLayer);
+  const KvString ownName = kvdbBoundName(KvDbSymUtil::getSymbolName(ownLayer));
   KvString name;
   for (int number = 0; number == 0 || layers->has(name); ++number)
     name = KvString().format(L"%ls-RefEdit%d", ownName.c_str(), number);

@@ -236,6 +236,38 @@ void KvDbUndoFilerImpl::putBack(const std::vector<Segment>& replayed, bool wasOp
   wasOpen ? resumeStep() : emptyStream();
 }
 
+bool KvDbUndoFilerImpl::isInNewestStep(KvInt16 code, KvInt64 number) {
+  dropCutRecord();
+  if (isStepOpen()) return isInOpenStep(code, number);
+  if (m_finished.empty() && !takeFromController()) return false;
+  const Segment present = openSegment();
+  bool isFound = false;
+  KvFirstException thrown;
+  thrown.attempt([&] {
+    open(m_finished.back());
+    isFound = isInOpenStep(code, number);
+  });
+  open(present); // new changes must not become part of an old step
+  thrown.rethrow();
+  return isFound;
+}
+
+bool KvDbUndoFilerImpl::isInOpenStep(KvInt16 code, KvInt64 number) {
+  const KvInt64 stepEnd = position();
+  bool isFound = false;
+  for (KvInt64 start = m_lastRecord, end = stepEnd; start >= 0 && !isFound;) {
+    seekTo(start);
+    const KvInt64 previous = rdInt64();
+    if (previous >= start) throw KvError(eInvalidInput);
+    const bool isOfDatabase = rdSoftPointerId() == database()->objectId();
+    if (rdUInt8() == kPartial && isOfDatabase && position() < end)
+      isFound = rdClass() == KvDbDatabase::desc() && rdInt16() == code && rdInt64() == number;
+    end = std::exchange(start, previous);
+  }
+  seekTo(stepEnd);
+  return isFound;
+}
+
 int KvDbUndoFilerImpl::numMarks() const {
   int marks = 0;
   bool isInBlock = false;

@@ -105,6 +105,8 @@ public:
     dropCutRecord();
     return isStepOpen() || !m_finished.empty() || (!m_pController.isNull() && m_pController->hasData());
   }
+  // Whether the newest step, which undo would reverse, has a record of the database itself with this code and number.
+  bool isInNewestStep(KvInt16 code, KvInt64 number);
   int numMarks() const;         // undo marks outside of undo blocks
   void clear(KvInt64 keepFrom); // deletes all records before this position; -1 deletes all
   const KvDbUndoController* undoController() const { return m_pController; }
@@ -164,6 +166,7 @@ private:
   void giveToController();
   void pushToController();
   void putBack(const std::vector<Segment>& replayed, bool wasOpen, const KvSmartPtr<KvStreamBuf>& next);
+  bool isInOpenStep(KvInt16 code, KvInt64 number);
   KvInt64 replayRecord(KvInt64 end);
   void replayObject(const KvDbObjectId& id, int kind, KvInt64 end);
   void restoreState(KvDbObject* object, int kind);

@@ -109,9 +109,10 @@ void kvdbWriteXrefBlockUndo(KvDbBlockTableRecord* block); // the drawing of the 
 // Writes the whole link to the undo history of the host drawing. `code` is kUndoXrefSymbolsRestored,
 // kUndoXrefSymbolsForwarded or kUndoXrefTables.
 void kvdbWriteXrefLinkUndo(KvDbDatabase* host, KvDbDatabase* reference, int code);
-// When the step of the host drawing is undone, also undoes a step in the drawings of these blocks. With `redo`, redoes
-// one.
-void kvdbWriteXrefDatabasesUndo(KvDbDatabase* host, const KvDbObjectIdArray& blocks, bool redo);
+// Call this when a step of the host drawing also changes the loaded drawing. Both histories get a record with the same
+// number: undoing or redoing the step of the host drawing does the same in the other one, or throws eNotApplicable if
+// that has changed since.
+void kvdbRecordSharedStep(KvDbDatabase* host, KvDbDatabase* reference);
 void kvdbWriteLongTransactionUndo(KvDbDatabase* database, const KvDbObjectId& id); // also makes it the current one
 void writeIdMappingToUndoFiler(KvDbIdMapping& idMap, KvDbDwgFiler* filer);
 KvDbIdMappingPtr readIdMappingFromUndoFiler(KvDbDwgFiler* filer, KvDbDatabase* destination, KvDbDatabase* origin);

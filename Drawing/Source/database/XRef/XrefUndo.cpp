@@ -3,8 +3,12 @@
 #include "Cloning/DbIdMappingImpl.h"
 #include "DbDrawingXrefs.h"
 #include "DbDwgFiler.h"
+#include "DbRoot/KvDbBaseHostAppServices.h"
+#include "Host/HostReports.h"
 #include "LongTransactions/DbLongTransactionImpl.h"
 #include "Undo/DatabaseRecords.h"
+#include "Undo/DbTransactImpl.h"
+#include <atomic>
 
 // --- id mapping
 
@@ -127,18 +131,58 @@ void kvdbReplayXrefLink(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
 
 // --- undo steps of the loaded drawings
 
-void kvdbWriteXrefDatabasesUndo(KvDbDatabase* host, const KvDbObjectIdArray& blocks, bool redo) {
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(host, redo ? kUndoXrefStepsUndone : kUndoXrefSteps))
-    kvdbDwgOutSoftPointerIds(undo, blocks);
+namespace {
+
+void writeSharedStep(KvDbDatabase* host, int code, const KvDbObjectId& block, KvInt64 number) {
+  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(host, code)) {
+    undo->wrSoftPointerId(block);
+    undo->wrInt64(number);
+  }
 }
 
-void kvdbReplayXrefSteps(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
-  KvDbObjectIdArray blocks;
-  kvdbDwgInSoftPointerIds(filer, blocks, false);
-  kvdbWriteXrefDatabasesUndo(host, blocks, code == kUndoXrefSteps);
-  for (const KvDbObjectId& id : blocks)
-    if (const auto block = KvDbBlockTableRecord::cast(id.openObject()); !block.isNull() && block->xrefDatabase())
-      code == kUndoXrefSteps ? block->xrefDatabase()->undo() : block->xrefDatabase()->redo();
+void numberSharedStep(KvDbDatabase* reference, KvInt64 number) {
+  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(reference, kUndoSharedStep)) undo->wrInt64(number);
+}
+
+// An application may have changed the drawing of the xref since, or may be changing it.
+void requireNewestStep(KvDbDatabase* reference, bool isUndo, KvInt64 number, const KvDbBlockTableRecord* block) {
+  const KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(reference);
+  KvDbUndoFilerImpl* undo = isUndo ? impl->existingUndoFiler() : impl->recordingUndoFiler();
+  if (undo && !isUndo) undo = undo->redoFiler.get();
+  if (impl->numActiveTransactions() == 0 && undo && undo->isInNewestStep(kUndoSharedStep, number)) return;
+  throw KvError(eNotApplicable, kvdbHostOf(block->database()).formatMessage(msgXrefChangedSince, block->getName()));
+}
+
+} // namespace
+
+void kvdbRecordSharedStep(KvDbDatabase* host, KvDbDatabase* reference) {
+  static std::atomic<KvInt64> s_lastNumber{0};
+  const KvInt64 number = ++s_lastNumber;
+  numberSharedStep(reference, number);
+  writeSharedStep(host, kUndoXrefStep, reference->xrefBlockId(), number);
+}
+
+void kvdbReplaySharedStep(KvDbDatabase* reference, int, KvDbDwgFiler* filer) {
+  numberSharedStep(reference, filer->rdInt64());
+}
+
+void kvdbReplayXrefStep(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
+  const bool isUndo = code == kUndoXrefStep;
+  const KvDbObjectId id = filer->rdSoftPointerId();
+  const KvInt64 number = filer->rdInt64();
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
+  const KvDbDatabasePtr reference(block.isNull() ? nullptr : block->xrefDatabase());
+  if (reference.isNull()) return;
+  // If the edit itself fails, the transaction of the xref takes back its part.
+  if (KvDbDatabaseState::getImpl(host)->isRollingBack() && reference->numActiveTransactions() > 0) return;
+  requireNewestStep(reference, isUndo, number, block);
+  isUndo ? reference->undo() : reference->redo();
+  try { // written last: if the xref refuses, taking back the record would redo another step
+    writeSharedStep(host, isUndo ? kUndoXrefStepUndone : kUndoXrefStep, id, number);
+  } catch (...) {
+    isUndo ? reference->redo() : reference->undo();
+    throw;
+  }
 }
 
 void kvdbWriteLongTransactionUndo(KvDbDatabase* database, const KvDbObjectId& id) {
