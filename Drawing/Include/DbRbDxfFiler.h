@@ -48,7 +48,7 @@ public:
   void wrInt64(int code, KvInt64 value) override { add(KvResBuf::newRb(code, value)); }
   void wrUInt64(int code, KvUInt64 value) override { add(KvResBuf::newRb(code, value)); }
   void wrHandle(int code, KvDbHandle value) override;
-  void wrObjectId(int code, KvDbObjectId value) override { add(KvResBuf::newRb(code, value)); }
+  void wrObjectId(int code, KvDbObjectId value) override;
   void wrAngle(int code, double value, int precision = -1) override { wrDouble(code, value, precision); }
   void wrDouble(int code, double value, int = -1) override { add(KvResBuf::newRb(code, value)); }
   void wrPoint2d(int code, const KvGePoint2d& value, int = -1) override { add(KvResBuf::newRb(code, value)); }

@@ -186,6 +186,9 @@ bool kvdbCompareRbChains(const KvResBuf* a, const KvResBuf* b);
 // and then one with the code kDxfEnd to mark the end. Reading throws eBadTypedData if the code has no known type.
 void kvdbDwgOutResBufChain(KvDbDwgFiler* filer, const KvResBuf* buffer);
 KvResBufPtr kvdbDwgInResBufChain(KvDbDwgFiler* filer);
+// Stores a reference that an object of the drawing already has. Unlike KvResBuf::setObjectId, accepts blocks that the
+// host drawing lists, and if the drawing is a loaded xref, stores the handles that its objects have there.
+void kvdbSetExistingReference(KvResBuf* buffer, const KvDbObjectId& id, const KvDbDatabase* drawing);
 
 class KvError_InvalidResBuf : public KvError {
 public:

@@ -19,8 +19,17 @@
 // belong to that drawing. When such a record is removed, its users refer to its bound copy if there is one, and
 // otherwise to a standard record of the host drawing. Blocks of an xref are only listed in the host drawing, which
 // cannot refer to them, except for the arrowheads of dimension styles, which are copied. When a loaded database is
-// saved or copied, its records have their original names. Before copying from it into the host drawing in several
-// calls, call KvDbDatabase::restoreOriginalXrefSymbols.
+// saved, audited or copied, its records have their original names.
+//
+// In the loaded database itself, the ids of layers and the like open the copies in the host drawing, so that "Walls" is
+// not found there, and changes of such a record change the host drawing. Before you find, create, change or erase
+// records in it, or copy from it into the host drawing in several calls, give it its own records back, and merge it
+// again afterwards:
+//
+//   KvDbDatabase* reference = site->xrefDatabase();
+//   reference->restoreOriginalXrefSymbols();
+//   ... // KvDbSymUtil::getLayerId(L"Walls", reference)
+//   reference->restoreForwardingXrefSymbols();
 //
 // An operation on one xref either succeeds completely or changes nothing, and can be undone. Reactors are notified of
 // it (RxEvents.def) and can prevent it; the operation then throws eVetoed. If a reactor throws when the operation has

@@ -59,6 +59,22 @@ TEST_F(Binding, keepsTheDrawOrderAndGoesOnWithNestedOnes) {
   EXPECT_EQ(services.warnings[0].second, L"Reference Gone not found");
 }
 
+TEST_F(Binding, bindsAnXrefOnceThatSeveralOthersContain) {
+  const KvDbDatabasePtr outer = services.createDatabase();
+  for (const std::string name : {"East", "West"}) {
+    const KvDbDatabasePtr wing = newSite();
+    attach(wing, "Site");
+    write(name, wing);
+    attach(outer, name);
+  }
+  write("Outer", outer);
+  attach(database, "Outer");
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  EXPECT_EQ(KvDbXRefMan::bind(block("Outer")), eOk);
+  EXPECT_EQ(picture().find('|'), std::string::npos);
+  EXPECT_TRUE(services.warnings.empty());
+}
+
 TEST_F(Binding, aFailureLeavesTheReferenceAsItWas) {
   const std::string before = picture();
   events.raise = [] { throw KvError(eInvalidInput); };

@@ -12,6 +12,7 @@
 #include "Undo/AllOrNothing.h"
 #include "Undo/DatabaseRecords.h"
 #include "Visuals/DefaultMaterials.h"
+#include "XRef/DbDrawingXrefs.h"
 #include <algorithm>
 
 // --- the whole drawing
@@ -43,6 +44,7 @@ void KvDbDatabase::auditDatabase(KvDbAuditInfo* auditInfo) {
   if (!auditInfo) throw KvError(eNullObject);
   const KvDbDatabasePtr kept(this);
   closeInput();
+  const KvDbDrawingXrefs::OwnNames ownNames(this);
   const FreshLookUps fresh(this);
   const auto work = [&] { kvdbEntitiesModule().auditDatabase(this, auditInfo); };
   if (!auditInfo->fixErrors()) {

@@ -33,7 +33,8 @@ public:
     for (const KvDbObjectId& id : tiles->ids())
       if (KvDbSymUtil::isViewportActiveName(KvDbSymUtil::getSymbolName(id))) KvDbPurgeFiler::needs(id);
   }
-  bool isPurgeable(const KvDbObjectId& id) const { return isOwn(id) && !id->flags(kReferencedMark); }
+  // An id that leads to another object, such as the host drawing's copy of a layer, counts as used.
+  bool isPurgeable(const KvDbObjectId& id) const { return isOwn(id) && !id->flags(kReferencedMark | kRedirected); }
 
   FilerType filerType() const override { return kPurgeFiler; }
   KvDbDatabase* database() const override { return m_pDatabase; }

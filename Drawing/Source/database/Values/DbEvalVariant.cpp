@@ -264,7 +264,10 @@ bool KvDbEvalVariant::readValue(int code, Filer* filer) { // returns false if no
   case KvDxfCode::SoftPointerId:
   case KvDxfCode::HardPointerId:
   case KvDxfCode::SoftOwnershipId:
-  case KvDxfCode::HardOwnershipId: (void)setValue(code, readId(filer, kind)); break;
+  case KvDxfCode::HardOwnershipId:
+    (void)setValue(code, KvDbObjectId());
+    kvdbSetExistingReference(this, readId(filer, kind), filer->database());
+    break;
   default: return code == kNoValue;
   }
   return true;

@@ -29,6 +29,12 @@ void KvDbRbDxfFiler::wrHandle(int code, KvDbHandle value) {
   add(item);
 }
 
+void KvDbRbDxfFiler::wrObjectId(int code, KvDbObjectId value) {
+  const KvResBufPtr item = KvResBuf::newRb(code);
+  kvdbSetExistingReference(item, value, database());
+  add(item);
+}
+
 void KvDbRbDxfFiler::wrScale3d(int code, const KvGeScale3d& value, int precision) {
   wrPoint3d(code, KvGePoint3d(value.sx, value.sy, value.sz), precision);
 }

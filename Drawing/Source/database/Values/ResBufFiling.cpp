@@ -33,15 +33,16 @@ void kvdbDwgOutResBufChain(KvDbDwgFiler* filer, const KvResBuf* buffer) {
   }
 }
 
-// The id may be that of any drawing, as while an object is being copied.
-static void setRead(KvResBuf* buffer, const KvDbObjectId& id) {
-  const bool holdsHandle = buffer->restype() >= 0 && buffer->restype() != KvResBuf::kRtEntName;
-  holdsHandle ? buffer->setHandle(id.getHandle()) : buffer->setObjectId(id);
+void kvdbSetExistingReference(KvResBuf* buffer, const KvDbObjectId& id, const KvDbDatabase* drawing) {
+  if (buffer->restype() < 0 || buffer->restype() == KvResBuf::kRtEntName) return buffer->setObjectId(id);
+  // while an object is being copied, the id may be that of any drawing
+  buffer->setHandle(id.originalDatabase() == drawing ? id.getNonForwardedHandle() : id.getHandle());
 }
 
 KvResBufPtr kvdbDwgInResBufChain(KvDbDwgFiler* filer) {
   const int code = filer->rdInt16();
   KvResBufPtr buffer = KvResBuf::newRb(code);
+  const auto setRead = [&](const KvDbObjectId& id) { kvdbSetExistingReference(buffer, id, filer->database()); };
   switch (KvDxfCode::_getType(code)) {
   case KvDxfCode::Name:
   case KvDxfCode::String:
@@ -60,10 +61,10 @@ KvResBufPtr kvdbDwgInResBufChain(KvDbDwgFiler* filer) {
   case KvDxfCode::BinaryChunk: buffer->setBinaryChunk(kvdbDwgInBytes(filer)); break;
   case KvDxfCode::ObjectId: buffer->setHandle(filer->rdDbHandle()); break;
   case KvDxfCode::Handle:
-  case KvDxfCode::SoftPointerId: setRead(buffer, filer->rdSoftPointerId()); break;
-  case KvDxfCode::HardPointerId: setRead(buffer, filer->rdHardPointerId()); break;
-  case KvDxfCode::SoftOwnershipId: setRead(buffer, filer->rdSoftOwnershipId()); break;
-  case KvDxfCode::HardOwnershipId: setRead(buffer, filer->rdHardOwnershipId()); break;
+  case KvDxfCode::SoftPointerId: setRead(filer->rdSoftPointerId()); break;
+  case KvDxfCode::HardPointerId: setRead(filer->rdHardPointerId()); break;
+  case KvDxfCode::SoftOwnershipId: setRead(filer->rdSoftOwnershipId()); break;
+  case KvDxfCode::HardOwnershipId: setRead(filer->rdHardOwnershipId()); break;
   case KvDxfCode::Unknown:
     if (code == KvResBuf::kRtColor) {
       KvCmColor color;
@@ -110,7 +111,7 @@ KvSmartPtr<KvResBuf> KvDbDxfFiler::nextRb() {
   case KvDxfCode::SoftPointerId:
   case KvDxfCode::HardPointerId:
   case KvDxfCode::SoftOwnershipId:
-  case KvDxfCode::HardOwnershipId: item->setHandle(rdObjectId().getHandle()); break;
+  case KvDxfCode::HardOwnershipId: kvdbSetExistingReference(item, rdObjectId(), database()); break;
   case KvDxfCode::Unknown: KV_FAIL();
   }
   return item;

@@ -19,7 +19,7 @@ KV_DEFINE_FILLER(double, double, KvResBuf::kRtDouble, setDouble(value))
 KV_DEFINE_FILLER(angle, double, KvResBuf::kRtOrient, setDouble(value))
 KV_DEFINE_FILLER(KvString, const KvString&, KvResBuf::kRtString, setString(value))
 KV_DEFINE_FILLER(KvGePoint2d, const KvGePoint2d&, KvResBuf::kRtPoint2d, setPoint3d(KvGePoint3d(value.x, value.y, 0)))
-KV_DEFINE_FILLER(KvDbObjectId, const KvDbObjectId&, 330, setObjectId(value))
+KV_DEFINE_FILLER(KvDbObjectId, const KvDbObjectId&, 330, setHandle(value.getNonForwardedHandle()))
 KV_DEFINE_FILLER(KvCmColor, const KvCmColor&, KvResBuf::kRtColor, setColor(value))
 KV_DEFINE_FILLER(KvDbDate, const KvDbDate&, KvResBuf::kRtDouble, setDouble(value.julianFraction()))
 #undef KV_DEFINE_FILLER

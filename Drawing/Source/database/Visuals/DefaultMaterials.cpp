@@ -22,7 +22,9 @@ KvDbMaterialPtr newMaterial(const KvString& name, const KvGiMaterialColor& color
 KvDbObjectId KvDbDefaultMaterials::find(Which which) {
   const auto lookUp = [&] {
     if (drawing()->getNamedObjectsDictionaryId().isErased()) return KvDbObjectId();
-    const KvDbDictionaryPtr materials = KvDbDictionary::cast(drawing()->getMaterialDictionaryId(false).openObject());
+    KvDbObjectPtr own; // if the drawing is a loaded xref, the id leads to the dictionary of the host drawing
+    (void)drawing()->getMaterialDictionaryId(false).openOwnObject(own);
+    const KvDbDictionaryPtr materials = KvDbDictionary::cast(own);
     const KvDbObjectId id = materials.isNull() ? KvDbObjectId() : materials->getAt(*kNames[which]);
     return id.isErased() ? KvDbObjectId() : id;
   };

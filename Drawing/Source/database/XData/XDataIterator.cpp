@@ -22,14 +22,15 @@ KvString layerName(KvRxObject* database, const KvDbHandle& handle) {
   const KvDbDatabasePtr owner = drawing(database);
   const KvDbObjectId id = owner.isNull() ? KvDbObjectId() : owner->getKvDbObjectId(handle);
   const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
-  return !record.isNull() && record->ownerId() == owner->getLayerTableId() ? record->getName() : KvString();
+  // the record itself can be that of the host drawing
+  return !record.isNull() && id->ownerId() == owner->getLayerTableId() ? record->getName() : KvString();
 }
 
 KvDbHandle layerHandle(KvRxObject* database, const KvString& name) {
   const KvDbDatabasePtr owner = drawing(database);
   // the table does not exist yet at the beginning of a file
   const bool hasLayers = !owner.isNull() && !owner->getLayerTableId().isNull();
-  return hasLayers ? KvDbSymUtil::getLayerId(name, owner).getHandle() : KvDbHandle();
+  return hasLayers ? KvDbSymUtil::getLayerId(name, owner).getNonForwardedHandle() : KvDbHandle();
 }
 
 } // namespace

@@ -3,7 +3,9 @@
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Cloning/DbIdMappingImpl.h"
 #include "DbSymbolTable.h"
+#include "Dictionaries/DbDrawingDictionaries.h"
 #include "Tables/DbSymbolTableImpl.h"
+#include "Visuals/DefaultMaterials.h"
 #include "XrefSteps.h"
 #include <algorithm>
 
@@ -28,13 +30,22 @@ void moveRecord(const KvDbObjectId& id, const KvXrefLink::Place& place, const Kv
   id->setOwnerId(place.table);
 }
 
+// A repair may have renamed the record since it was lent the last time.
+void noteHome(KvXrefLink::MovedRecord& loan) {
+  const KvDbSymbolTableRecordPtr record = loan.id.openObject(KvDb::kForRead, true);
+  if (record.isNull() || loan.id->ownerId() == loan.abroad.table) return;
+  loan.home = {loan.id->ownerId(), record->getName(), implOf<KvDbSymbolTableRecordImpl>(record)->baseName()};
+}
+
 } // namespace
 
 KvDbObjectId KvDbDatabase::xrefBlockId() const { return KvDbDrawingXrefs::of(this).link().blockId; }
 
 void KvDbDrawingXrefs::applyLink(bool on) {
-  for (const KvXrefLink::MovedRecord& loan : m_link.loans)
+  for (KvXrefLink::MovedRecord& loan : m_link.loans) {
+    if (on) noteHome(loan);
     on ? moveRecord(loan.id, loan.abroad, m_link.blockId) : moveRecord(loan.id, loan.home, KvDbObjectId());
+  }
   if (!m_link.mapping.isNull()) {
     kvdbForEachPair(*m_link.mapping, [on](const KvDbIdPair& pair) {
       if (pair.value().isNull()) return;
@@ -46,6 +57,8 @@ void KvDbDrawingXrefs::applyLink(bool on) {
       if (bound.id->flags(kRedirected)) bound.id->setFlags(kXrefForwarded, kXrefForwarded);
   }
   for (const KvDbObjectId& table : kvdbDependentTables(drawing())) markUnsorted(table);
+  KvDbDrawingDictionaries::of(drawing()).forgetStandardDictionaries(); // their ids may have led to the host drawing
+  KvDbDefaultMaterials::of(drawing()).forget();
 }
 
 void KvDbDrawingXrefs::setLink(KvXrefLink link) {

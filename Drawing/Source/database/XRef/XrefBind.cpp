@@ -340,8 +340,9 @@ KvResult KvDbXRefMan::bind(KvDbBlockTableRecord* block, bool insertBind) {
     KvDbObjectIdArray waiting;
     if (const KvResult failed = bindOneXref(block, insertBind, waiting, late); failed != eOk) return failed;
     for (KvUInt32 i = 0; i < waiting.size(); ++i) try {
-        if (const auto nested = KvDbBlockTableRecord::cast(waiting[i].openObject(KvDb::kForWrite)); !nested.isNull())
-          (void)bindOneXref(nested, insertBind, waiting, late); // reports its failure; the others are still bound
+        const auto nested = KvDbBlockTableRecord::cast(waiting[i].openObject(KvDb::kForWrite));
+        if (!nested.isNull() && nested->isFromExternalReference()) // several xrefs can contain it
+          (void)bindOneXref(nested, insertBind, waiting, late);    // reports its failure; the others are still bound
       } catch (...) {
         late.keep(std::current_exception());
       }

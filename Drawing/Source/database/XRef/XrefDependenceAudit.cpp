@@ -31,8 +31,7 @@ void KvDbSymbolTableRecordImpl::verifyXrefDependence(KvObjectAudit& audit) {
     KvDbDrawingXrefs::of(database()).areUserMarksValid = false;
   };
   const auto isXref = [](const KvDbBlockTableRecordPtr& block) {
-    return !block.isNull() && (block->isFromExternalReference() || block->isFromOverlayReference()) &&
-           !block->pathName().isEmpty();
+    return !block.isNull() && (block->isFromExternalReference() || block->isFromOverlayReference());
   };
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_xrefBlockId.openObject());
   if (block.isNull() && kvdbRefersTo(m_xrefBlockId, KvDbBlockTableRecord::desc())) return; // it refuses to be opened
