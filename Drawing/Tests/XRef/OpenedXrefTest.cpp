@@ -53,6 +53,15 @@ TEST_F(OpenedXref, isSoundAndKeepsItsRecordsWhenItIsRepaired) {
 }
 
 TEST_F(OpenedXref, purgingItLeavesTheRecordsOfTheHost) {
+  write("Tree", newSite());
+  const KvDbDatabasePtr wood = services.createDatabase();
+  KvDbXRefManExt::addNewXRefDefBlock(wood, L"Tree.dwg", L"Tree");
+  write("Wood", wood);
+  KvDbXRefManExt::addNewXRefDefBlock(database, L"Tree.dwg", L"Tree");
+  attachAndLoad("Wood");
+  KvDbXRefManExt::purgeUnreferencedXrefs(block("Wood")->xrefDatabase());
+  EXPECT_TRUE(blocks().contains("Tree"));
+
   const KvDbLinePtr line = KvDbLine::createObject();
   append(database, line);
   EXPECT_EQ(line->setLayer(L"Site|Unused"), eOk);
@@ -142,6 +151,9 @@ TEST_F(OpenedXref, newObjectsKeepThePropertiesOfAPickedEntity) {
       EXPECT_EQ(entity->layerId().originalDatabase(), drawing.get()) << number;
       if (number < 2) {
         EXPECT_EQ(entity->linetype(), L"Site|Dashed") << number;
+      }
+      if (const KvResBufPtr data = entity->xData(L"SURVEY"); !data.isNull()) {
+        EXPECT_EQ(data->next()->getString(), L"Site|Walls");
       }
       ++number;
     }

@@ -391,7 +391,9 @@ void KvDbXRefManExt::purgeUnreferencedXrefs(KvDbDatabase* host) {
   kvdbRequireForXref(host, nullptr, kNeedsDatabase);
   host->closeInput();
   KvDbObjectIdArray topLevel;
-  for (const KvDbObjectId& id : kvdbXrefBlocks(host))
-    if (KvDbBlockTableRecordPtr(id.safeOpenObject())->getName().find(L'|') < 0) topLevel.append(id);
+  for (const KvDbObjectId& id : kvdbXrefBlocks(host)) {
+    const bool isOfHostDrawing = id->flags(kRedirected); // if this one is a loaded xref
+    if (!isOfHostDrawing && KvDbBlockTableRecordPtr(id.safeOpenObject())->getName().find(L'|') < 0) topLevel.append(id);
+  }
   kvdbXrefTransaction(host, [&] { kvdbDropUnusedXrefs(host, topLevel); });
 }
