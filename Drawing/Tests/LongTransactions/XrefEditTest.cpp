@@ -162,6 +162,28 @@ TEST_F(XrefEdit, layersOfOtherXrefsReturnOnlyIfTheEditedOneHasThem) {
   EXPECT_EQ(namesIn(saved->getBlockTableId()), Names{"Deep"});
 }
 
+TEST_F(XrefEdit, whatCameForAnXrefThatIsNotLoadedIsErased) {
+  write("Deep", newSite());
+  const KvDbDatabasePtr middle = services.createDatabase();
+  middle->setFilename(pathOf("Middle"));
+  attach(middle, "Deep", true);
+  EXPECT_EQ(KvDbXRefMan::load(middle, L"Deep"), eOk);
+  const KvDbLinePtr line = KvDbLine::createObject();
+  openAs<KvDbBlockTableRecord>(middle->getModelSpaceId())->appendKvDbEntity(line);
+  EXPECT_EQ(line->setLayer(L"Deep|Walls"), eOk);
+  write("Middle", middle);
+  attachAndLoad("Middle");
+  attach(database, "Deep");
+  const Names layersBefore = layers(), linetypesBefore = linetypes();
+  room.clear();
+  for (const KvDbObjectId& id : block("Middle")->ids()) room.append(id);
+  EXPECT_EQ(checkOut(), eOk);
+  EXPECT_TRUE(layers().contains("Deep|Walls"));
+  EXPECT_EQ(edits->abortLongTransaction(edit), eOk);
+  EXPECT_EQ(layers(), layersBefore);
+  EXPECT_EQ(linetypes(), linetypesBefore);
+}
+
 TEST_F(XrefEdit, undoTakesBackOneStepOfTheXref) {
   site->startUndoRecord();
   openAs<KvDbLine>(room[0])->setEndPoint({1, 1, 0});

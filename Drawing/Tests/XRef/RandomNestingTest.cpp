@@ -7,6 +7,7 @@
 #include "DbText.h"
 #include "DbUndoFiler.h"
 #include "FromEnvironment.h"
+#include "Purging.h"
 #include "TestXrefs.h"
 #include <map>
 
@@ -258,7 +259,7 @@ protected:
   }
 
   void change(const std::string& name) {
-    const size_t what = below(19);
+    const size_t what = below(20);
     log += " " + name + std::to_string(what);
     hasUsed = hasLoadedAll = false;
     const KvDbBlockTableRecordPtr opened = block(name);
@@ -272,7 +273,10 @@ protected:
     case 1:
     case 2:
     case 3: use(name); break;
-    case 4: bindSomeRecords(name); break;
+    case 4:
+      noteLinetypesOfOthers();
+      bindSomeRecords(name);
+      break;
     case 5: KvDbXRefMan::unload(opened); break;
     case 6: (void)KvDbXRefMan::detach(opened); break;
     case 7:
@@ -291,6 +295,7 @@ protected:
       break;
     case 13: copyEntities(opened); break;
     case 14: database->insert(L"Part", services.readFile(pathOf(name))); break;
+    case 15: purgeAll(database, chance()); break;
     default: KvDbXRefMan::unload(opened); load(opened);
     }
   }

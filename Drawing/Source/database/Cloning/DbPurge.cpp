@@ -1,5 +1,8 @@
 // Finding unused objects. The header and all owned objects of the database are written to a filer that examines the
-// ids: hard pointers and hard ownership mark an object as used.
+// ids: hard pointers and hard ownership mark an object as used. Records that depend on an xref contain hard pointers to
+// its block, but it is the block that uses them, also while the xref is not loaded: they have the properties that the
+// user has given them.
+#include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbDatabase.h"
 #include "DbFilerController.h"
 #include "DbObjectIdGraph.h"
@@ -8,6 +11,7 @@
 #include "Filers/IdFiler.h"
 #include "KvScopedValue.h"
 #include "Styles/DimensionValues.h"
+#include "XRef/XrefSteps.h"
 #include <algorithm>
 #include <deque>
 #include <unordered_map>
@@ -17,7 +21,8 @@ namespace {
 
 class KvDbPurgeFiler : public KvIdFiler {
 public:
-  explicit KvDbPurgeFiler(const KvDbDatabase* database) : m_pDatabase(const_cast<KvDbDatabase*>(database)) {
+  explicit KvDbPurgeFiler(const KvDbDatabase* database, bool countsPointers = false)
+      : m_pDatabase(const_cast<KvDbDatabase*>(database)), m_countsPointers(countsPointers) {
     m_pDatabase->closeInput();
     KvDbFilerController::clearOwnershipCheckFlags(m_pDatabase);
   }
@@ -47,7 +52,7 @@ public:
       id.convertToRedirectedId();
       if (!isOwn(id)) return;
     }
-    if (kind != KvDb::kSoftOwnershipRef) needs(id);
+    if (kind != KvDb::kSoftOwnershipRef && (isOwned || id != m_xref)) needs(id);
     if (!isOwned || id->flags(kOwnedMark)) return;
     id->setFlags(kOwnedMark, kOwnedMark);
     // Objects are filed at once, while their ids are in the processor's cache, up to this depth of recursion.
@@ -66,18 +71,46 @@ protected:
 
 private:
   bool isOwn(const KvDbObjectId& id) const { return !id.isNull() && id->baseDatabase() == m_pDatabase; }
+
+  void isNeededBy(const KvDbObjectId& user, const KvDbObjectId& id) {
+    const KvScopedValue filed(m_current, user);
+    if (isOwn(id) && !id.isErased()) needs(id);
+  }
+  // Files of old versions do not say which xrefs an xref contains. It may be any until it is loaded.
+  KvDbObjectIdArray nestedXrefsOf(const KvDbBlockTableRecord* block) const {
+    KvDbObjectIdArray nested;
+    KvDbBlockTableRecordImpl::getNestedXrefIds(block, nested);
+    const bool isUnknown = nested.isEmpty() && block->isFromExternalReference() && !block->xrefDatabase() &&
+                           m_pDatabase->originalFileVersion() <= KvDb::vAC14 &&
+                           KvDbBlockTableRecordImpl::hasReferenceIds(block);
+    return isUnknown ? kvdbXrefBlocks(m_pDatabase) : nested;
+  }
+  // Adds what the block of an xref uses, and the xref as a user of its record. Returns that xref; null for all others.
+  KvDbObjectId addUsesByXref(const KvDbObject* object) {
+    const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
+    if (record.isNull() || !isOwn(record->objectId())) return KvDbObjectId();
+    if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object); !block.isNull())
+      for (const KvDbObjectId& id : nestedXrefsOf(block)) isNeededBy(block->objectId(), id);
+    if (!record->isDependent()) return KvDbObjectId();
+    const auto xref = KvDbBlockTableRecord::cast(KvDbSymbolTableRecordImpl::xRefBlockId(record).openObject());
+    if (xref.isNull() || !xref->isFromExternalReference()) return KvDbObjectId();
+    isNeededBy(xref->objectId(), record->objectId());
+    return xref->objectId();
+  }
   void file(const KvDbObjectId& id) {
     const KvScopedValue filed(m_current, id);
     const KvScopedValue deeper(m_depth, m_depth + 1);
     const KvDbObjectPtr object = id.openObject();
     if (object.isNull()) return;
+    const KvScopedValue xref(m_xref, m_countsPointers ? KvDbObjectId() : addUsesByXref(object));
     object->dwgOut(this);
     for (const KvDimOverrideId& each : kvdbIdsInDimOverrides(object))
       if (each.isByName) KvDbPurgeFiler::addReference(each.id, KvDb::kHardPointerRef);
   }
 
   KvDbDatabase* const m_pDatabase;
-  KvDbObjectId m_current;
+  const bool m_countsPointers;    // as they are, also those from dependent records to their xref
+  KvDbObjectId m_current, m_xref; // m_xref: of the dependent record that is being filed
   int m_depth = 0;
   std::deque<KvDbObjectId> m_waiting;
   std::unordered_set<KvDbStub*> m_foreign; // visited ids of other databases, since xrefs can refer to each other
@@ -127,7 +160,7 @@ private:
 class KvDbCountFiler : public KvDbPurgeFiler {
 public:
   KvDbCountFiler(const KvDbDatabase* database, const KvDbObjectIdArray& ids, KvUInt32* counts)
-      : KvDbPurgeFiler(database) {
+      : KvDbPurgeFiler(database, true) {
     for (const KvDbObjectId& id : ids) m_counters[id] = counts++;
   }
 

@@ -4,6 +4,7 @@
 #include "DbDatabase.h"
 #include "LongTransactionSteps.h"
 #include <algorithm>
+#include <vector>
 
 namespace {
 
@@ -15,11 +16,15 @@ bool isToBeErased(const KvWorkSet::Member& member, bool isGivenUp) {
   return !member.has(KvWorkSet::kAdded) || (member.has(KvWorkSet::kNew) && !member.has(KvWorkSet::kRemoved));
 }
 
-// Erasing a layer can leave its linetype without users, so this looks again until nothing more is unused.
+// Erasing a layer can leave its linetype without users, so this looks again until nothing more is unused. Counts the
+// references, since `purge` would keep the records that the copies have brought for an xref of the drawing.
 void eraseUnused(KvDbDatabase* drawing, KvDbObjectIdArray candidates) {
   for (KvDbObjectIdArray unused; !candidates.isEmpty();) {
-    unused = candidates;
-    drawing->purge(unused);
+    std::vector<KvUInt32> counts(candidates.size());
+    drawing->countHardReferences(candidates, counts.data());
+    unused.clear();
+    for (KvUInt32 i = 0; i < candidates.size(); ++i)
+      if (counts[i] == 0) unused.append(candidates[i]);
     if (unused.isEmpty()) return;
     kvdbEraseReplaced(unused);
     const auto end =
