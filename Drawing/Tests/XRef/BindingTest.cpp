@@ -1,4 +1,5 @@
 #include "DbDictionary.h"
+#include "DbDimStyleTable.h"
 #include "DbSortentsTable.h"
 #include "TestXrefs.h"
 
@@ -123,6 +124,30 @@ TEST_F(Binding, bindsALinetypeOfAnotherReferenceOnce) {
   EXPECT_EQ(linetypes(), (Names{"Plans$0$Dashed", "Plans$0$Spare", "Site$0$Dashed", "Site$0$Spare"}));
   for (const KvChar* name : {L"Site$0$Walls", L"Plans$0$Walls"}) EXPECT_EQ(layer(name)->linetypeObjectId(), dashed);
   expectStandsAlone();
+}
+
+TEST_F(Binding, bringsADimensionStyleWhoseCopyHasBeenErasedWithItsArrowhead) {
+  const KvDbDatabasePtr site = newSite();
+  const KvDbObjectId arrow = addRecord<KvDbBlockTableRecord>(site->getBlockTableId(), L"Arrow");
+  openAs<KvDbBlockTableRecord>(arrow)->appendKvDbEntity(KvDbLine::createObject());
+  add<KvDbDimStyleTableRecord>(site->getDimStyleTableId(), L"Dims")->setDimblk(arrow);
+  insert(arrow);
+  write("Site", site);
+  reload("Site");
+  for (const bool asInserted : {false, true}) {
+    database->startUndoRecord();
+    EXPECT_EQ(openAs(KvDbSymUtil::getDimStyleId(L"Site|Dims", database))->erase(), eOk);
+    EXPECT_EQ(block("Site|Arrow")->erase(), eOk);
+    EXPECT_EQ(KvDbXRefMan::bind(block("Site"), asInserted), eOk);
+    const KvString prefix(asInserted ? L"" : L"Site$0$");
+    for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+      const KvDbDatabasePtr read = throughFile(database, {type});
+      const KvDbObjectId copy = KvDbSymUtil::getBlockId(prefix + L"Arrow", read);
+      EXPECT_EQ(shownBy(openAs<KvDbBlockTableRecord>(copy)), "0 ") << type;
+      EXPECT_EQ(openAs<KvDbDimStyleTableRecord>(KvDbSymUtil::getDimStyleId(prefix + L"Dims", read))->dimblk(), copy);
+    }
+    database->undo();
+  }
 }
 
 } // namespace

@@ -14,7 +14,8 @@
 // --- pairing
 
 void kvdbAssignCounterpart(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbObjectId& counterpart) {
-  if (!original.isErased() && !counterpart.isErased()) idMap.assign({original, counterpart, false, true, false});
+  const bool isThere = !counterpart.isErased() && !counterpart->isObjectEffectivelyErased();
+  if (!original.isErased() && isThere) idMap.assign({original, counterpart, false, true, false});
 }
 
 namespace {

@@ -14,7 +14,7 @@ class KvDbSymbolTableRecord;
 
 // --- pairing: references to the first object will refer to the second one, without copying it
 
-// Does nothing if one of the two is null or erased.
+// Does nothing if one of the two is null or erased, or if the owner of the second one is erased.
 void kvdbAssignCounterpart(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbObjectId& counterpart);
 // Pairs tables, standard records and dictionaries. A few are created if the destination lacks them. Throws eNoDatabase
 // if the mapping has no source database.
