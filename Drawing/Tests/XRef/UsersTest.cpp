@@ -213,6 +213,57 @@ TEST_F(XrefUsers, newObjectsTakeTheIdsOfAnEntityInTheXref) {
   }
 }
 
+// Programs give a new object the layer of an entity that the user has picked.
+TEST_F(XrefUsers, newObjectsKeepTheIdsOfAnEntityInTheXrefInOtherDrawings) {
+  const KvDbDatabasePtr site(block("Site")->xrefDatabase());
+  const KvDbEntityPtr picked = block("Site")->newIterator()->entity();
+  const std::function<KvDbEntityPtr()> ways[] = {
+      [&]() -> KvDbEntityPtr {
+        const KvDbTextPtr text = KvDbText::createObject();
+        EXPECT_EQ(text->setLayer(picked->layerId()), eOk);
+        EXPECT_EQ(text->setLinetype(KvDbSymUtil::getLinetypeId(L"Site|Spare", site)), eOk);
+        text->setTextStyle(KvDbSymUtil::getTextStyleId(L"Site|Standard", site));
+        return text;
+      },
+      [&]() -> KvDbEntityPtr { // it belongs to the host drawing before it is added there
+        const KvDbTextPtr text = KvDbText::createObject();
+        EXPECT_EQ(text->setLayer(picked->layerId()), eOk);
+        text->setTextStyle(KvDbSymUtil::getTextStyleId(L"Site|Standard", site));
+        EXPECT_EQ(text->setLinetype(KvDbSymUtil::getLinetypeId(L"Site|Spare", database)), eOk);
+        return text;
+      },
+      [&]() -> KvDbEntityPtr {
+        const KvDbTextPtr text = KvDbText::createObject();
+        EXPECT_EQ(text->setLayer(picked->layerId()), eOk);
+        text->setTextStyle(KvDbSymUtil::getTextStyleId(L"Site|Standard", site));
+        site->newRegApp(L"HOST");
+        const KvResBufPtr data = KvResBuf::newRb(1001, KvString(L"HOST"));
+        data->setNext(KvResBuf::newRb(1005));
+        data->next()->setHandle(KvDbSymUtil::getLayerId(L"Site|Walls", site.get()).getNonForwardedHandle());
+        text->setXData(data);
+        text->setDatabaseDefaults(database);
+        EXPECT_EQ(text->setLinetype(L"Site|Spare"), eOk);
+        return text;
+      }};
+  for (const auto& way : ways) {
+    const KvDbTextPtr text = way();
+    openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(text);
+    for (const KvDbObjectId& id : {text->layerId(), text->linetypeId(), text->textStyle()})
+      EXPECT_EQ(id.originalDatabase(), database.get()) << &way - ways;
+    if (text->hasXData(L"HOST")) {
+      EXPECT_EQ(text->xData(L"HOST")->last()->getObjectId(database), text->layerId());
+    }
+    const KvDbDatabasePtr part = database->wblock({text->objectId()}, {}), other = services.createDatabase();
+    other->insert(L"Part", part);
+    for (const KvDbObjectId& owner : {part->getModelSpaceId(), KvDbSymUtil::getBlockId(L"Part", other)}) {
+      const KvDbTextPtr copy = openAs<KvDbBlockTableRecord>(owner)->newIterator()->entity();
+      EXPECT_EQ(copy->layer(), L"Site|Walls") << &way - ways;
+      EXPECT_EQ(copy->linetype(), L"Site|Spare") << &way - ways;
+      EXPECT_EQ(KvDbSymUtil::getSymbolName(copy->textStyle()), L"Site|Standard") << &way - ways;
+    }
+  }
+}
+
 TEST_F(XrefUsers, takeAllPropertiesOfAnEntityInTheXref) {
   const KvDbEntityPtr inXref = openAs<KvDbEntity>(block("Site")->newIterator()->objectId()), own = append<KvDbLine>();
   for (const KvChar* linetype : {L"ByLayer", L"Site|Spare"}) {
