@@ -8,11 +8,12 @@ namespace {
 class NestedRecords : public TestXrefs {
 protected:
   // A drawing that contains Site, with a line on its layer "Walls" and a layer with its linetype "Dashed".
-  KvDbDatabasePtr newMiddle(bool isOverlay = false, const KvChar* layerName = L"Site|Walls") {
+  KvDbDatabasePtr newMiddle(bool isOverlay = false, const KvChar* layerName = L"Site|Walls",
+                            const std::string& inner = "Site") {
     const KvDbDatabasePtr middle = services.createDatabase();
     middle->setFilename(pathOf("middle"));
-    attach(middle, "Site", isOverlay);
-    EXPECT_EQ(KvDbXRefMan::load(middle, L"Site"), eOk);
+    attach(middle, inner, isOverlay);
+    EXPECT_EQ(KvDbXRefMan::loadAll(middle), eOk);
     const KvDbLinePtr line = KvDbLine::createObject();
     openAs<KvDbBlockTableRecord>(middle->getModelSpaceId())->appendKvDbEntity(line);
     EXPECT_EQ(line->setLayer(layerName), eOk);
@@ -66,6 +67,38 @@ TEST_F(NestedRecords, areBoundOnceForAllThatShareThem) {
                      [&] { EXPECT_EQ(KvDbXRefMan::bind(block("A")), eOk); }});
   for (const std::string name : {"A", "B", "C"}) EXPECT_EQ(layerIn(name), "Site$0$Walls1");
   EXPECT_EQ(layers(), Names{"Site$0$Walls"});
+}
+
+TEST_F(NestedRecords, areSharedThroughTwoLevels) {
+  write("Site", newSite());
+  write("Middle", newMiddle());
+  write("Outer", newMiddle(false, L"Site|Walls", "Middle"));
+  for (const bool isAllLoaded : {true, false}) {
+    database = services.createDatabase();
+    database->setFilename(pathOf("plan"));
+    attachAndLoad("Outer");
+    if (isAllLoaded) {
+      expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk); },
+                         [&] { layer(L"Site|Walls")->setColorIndex(5); }, [&] { block("Site")->setName(L"Plot"); },
+                         [&] { reload("Middle"); }, [&] { reload("Outer"); }});
+      for (const std::string name : {"Middle", "Outer"}) EXPECT_EQ(layerIn(name), "Plot|Walls5");
+    }
+    expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::bind(block("Outer")), eOk); }});
+    EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+    EXPECT_EQ(layers(), Names{isAllLoaded ? "Plot$0$Walls" : "Site|Walls"});
+    EXPECT_EQ(layerIn("Outer"), isAllLoaded ? "Plot$0$Walls5" : "Site|Walls1");
+    expectSound(database);
+  }
+}
+
+TEST_F(NestedRecords, ofTwoLevelsNeedNoBlockWhoseNameIsInUse) {
+  write("Site", newSite());
+  write("Middle", newMiddle());
+  write("Outer", newMiddle(false, L"Site|Walls", "Middle"));
+  addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Site");
+  attachAndLoad("Outer");
+  EXPECT_EQ(layerIn("Outer"), "Site|Walls1");
+  expectSound(database);
 }
 
 TEST_F(NestedRecords, areFoundByADrawingThatWasNotLoadedWhenTheyWereBound) {

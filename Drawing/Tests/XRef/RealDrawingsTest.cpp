@@ -5,12 +5,15 @@
 #include "DbRoot/KvAuditInfo.h"
 #include "DbDatabase.h"
 #include "DbDimStyleTable.h"
+#include "DbLayerTableRecord.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbXrecord.h"
 #include "ResBuf.h"
+#include "Pictures.h"
+#include "Purging.h"
 #include "SameDrawings.h"
 #include "XRefMan.h"
 #include <set>
@@ -113,4 +116,35 @@ TEST_F(RealDrawings, giveTheHostRecordsThatStay) {
             ADD_FAILURE() << each.name.toUtf8() << " | " << each.value.toUtf8() << " | " << each.validation.toUtf8();
       }
   }
+}
+
+TEST_F(RealDrawings, lookTheSameInASheetThatIsPurgedAndBound) {
+  for (const std::string extension : {".dwg", ".dxf"})
+    for (const RealDrawing& drawing : all(extension)) {
+      SCOPED_TRACE(drawing.name);
+      KvDbDatabasePtr sheet = services.createDatabase();
+      const auto plan = [&]() -> KvDbBlockTableRecordPtr {
+        return KvDbSymUtil::getBlockId(L"Plan", sheet).safeOpenObject(KvDb::kForWrite);
+      };
+      (void)KvDbXRefManExt::addNewXRefDefBlock(sheet, drawing.path.wstring().c_str(), L"Plan");
+      const KvDbBlockReferencePtr insert = KvDbBlockReference::createObject();
+      insert->setBlockTableRecord(plan()->objectId());
+      KvDbBlockTableRecordPtr(sheet->getModelSpaceId().safeOpenObject(KvDb::kForWrite))->appendKvDbEntity(insert);
+      ASSERT_EQ(KvDbXRefMan::load(plan()), eOk);
+      KvUInt16 color = 0; // that the user gives to the layers
+      forEachDependentRecord(sheet->getLayerTableId(), [&](const KvDbObjectId& id) {
+        KvDbLayerTableRecordPtr(id.safeOpenObject(KvDb::kForWrite))->setColorIndex(1 + color++ % 250);
+      });
+      // other versions lose what the library cannot convert
+      const KvDbWriteOptions file{KvDb::kDwg, std::max(plan()->xrefDatabase()->originalFileVersion(), KvDb::vAC15)};
+      const Picture before = pictureOf(sheet);
+      sheet = throughFile(sheet, file);
+      purgeAll(sheet);
+      ASSERT_EQ(KvDbXRefMan::load(plan()), eOk);
+      EXPECT_TRUE(samePictures(before, pictureOf(sheet))) << "purged";
+      purgeAll(sheet);
+      EXPECT_EQ(KvDbXRefMan::bind(plan()), eOk);
+      sheet = throughFile(sheet, file);
+      EXPECT_TRUE(samePictures(before, pictureOf(sheet))) << "bound";
+    }
 }

@@ -176,7 +176,8 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
   if (!existing.isNull() && existing.database() == idMap.destDb() &&
       (impl->isXref() || !isOfOtherFile(idMap, this, existing))) {
     idMap.assign({objectId(), existing, false, true, isPrimary});
-    if (!impl->isXref()) mapDuplicateBlockEntities(idMap, objectId(), existing);
+    impl->isXref() ? kvdbWarnIfXrefShowsOther(KvDbBlockTableRecordPtr(existing.safeOpenObject()), this)
+                   : mapDuplicateBlockEntities(idMap, objectId(), existing);
     return nullptr;
   }
   // Loading an xref never copies its spaces or nested xrefs.
@@ -184,6 +185,10 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
   const KvDbBlockTableRecordPtr copy = KvDbSymbolTableRecord::subWblockClone(idMap, owner, isPrimary);
   // With a copied table, the block is not added separately, which would set its name.
   if (!copy.isNull() && isTableCloned) implOf<Impl>(copy)->restoreName(getName());
+  const auto hasFile = [](const KvDbDatabase* drawing) { return drawing && !drawing->getFilename().isEmpty(); };
+  if (!copy.isNull() && impl->isXref() && hasFile(database()) && hasFile(idMap.destDb()) &&
+      !kvdbHasSamePlace(copy, this))
+    implOf<Impl>(copy)->m_path = kvdbXrefPathIn(idMap.destDb(), this).path;
   return copy;
 }
 

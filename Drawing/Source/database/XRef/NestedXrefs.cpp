@@ -6,7 +6,6 @@
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "Host/HostReports.h"
-#include "KvPath.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "Undo/DatabaseRecords.h"
 #include "XrefSteps.h"
@@ -33,50 +32,6 @@ std::unordered_multimap<KvDbStub*, KvDbObjectId> kvdbEnclosingXrefsByBlock(const
     for (const KvDbObjectId& each : nested) around.emplace(each, id);
   }
   return around;
-}
-
-// --- paths
-
-namespace {
-
-KvString findXrefFile(const KvString& path, KvDbDatabase* beside, const KvDbDatabase* host) {
-  return kvdbHostOf(host).findFile(path, beside, KvDbBaseHostAppServices::kXRefDrawing);
-}
-
-KvString plainPath(KvString path) {
-  path.replace(L'/', L'\\');
-  Kvg::adjustPath(path, false);
-  return path;
-}
-
-KvString fileKeyOf(const KvString& path) { return plainPath(path).makeUpper(); }
-
-KvString folderOf(const KvString& path) { return path.left(path.reverseFind(L'\\') + 1); }
-
-bool isRelativeXrefPath(const KvString& path) { return path.find(L':') < 0 && path.findOneOf(L"\\/") != 0; }
-
-// Returns the path of the file; empty if it is not found. Changes a relative path, which starts at the loaded drawing,
-// to one that starts at the host drawing.
-KvString resolveNestedXrefPath(KvString& path, KvDbDatabase* reference, KvDbDatabase* host) {
-  const KvString found = findXrefFile(path, reference, host);
-  if (!isRelativeXrefPath(path)) return found;
-  if (found.isEmpty()) return findXrefFile(path, host, host);
-  const KvString plain = plainPath(found), folder = folderOf(plain);
-  KvString way;
-  const bool hasWay = Kvg::makeRelativePath(folderOf(plainPath(host->getFilename())), folder, way, false);
-  path = hasWay ? way + plain.mid(folder.getLength()) : found;
-  return found;
-}
-
-} // namespace
-
-bool kvdbIsSameXref(const KvDbBlockTableRecord* block, const KvDbBlockTableRecord* other) {
-  if (!block->isFromExternalReference() || !other->isFromExternalReference()) return false;
-  const KvString found = findXrefFile(block->pathName(), block->database(), block->database()),
-                 otherFound = findXrefFile(other->pathName(), other->database(), other->database());
-  const bool areFound = !found.isEmpty() && !otherFound.isEmpty();
-  return areFound ? fileKeyOf(found) == fileKeyOf(otherFound)
-                  : fileKeyOf(block->pathName()) == fileKeyOf(other->pathName());
 }
 
 // --- records of nested xrefs
@@ -176,7 +131,79 @@ void kvdbKeepBoundRecords(KvDbIdMapping& idMap) {
   KvDbDrawingXrefs::of(idMap.destDb()).boundRecords[idMap.insertingXrefBlockId()] = std::move(records);
 }
 
+// --- inner xrefs: those that a loaded drawing has only because its own xrefs contain them
+
+namespace {
+
+KvDbBlockTableRecordPtr openOwnBlock(const KvDbObjectId& id) { // whatever the id leads to
+  KvDbObjectPtr object;
+  (void)id.openOwnObject(object);
+  return KvDbBlockTableRecord::cast(object);
+}
+
+KvDbObjectIdArray innerXrefsOf(const KvDbObjectId& outer) {
+  KvDbObjectIdArray listed, inner, inserts;
+  if (const KvDbBlockTableRecordPtr block = openOwnBlock(outer); !block.isNull())
+    KvDbBlockTableRecordImpl::getNestedXrefIds(block, listed);
+  for (const KvDbObjectId& id : listed) {
+    const KvDbBlockTableRecordPtr block = openOwnBlock(id);
+    if (block.isNull() || !block->isFromExternalReference() || block->isFromOverlayReference()) continue;
+    block->getBlockReferenceIds(inserts);
+    if (inserts.isEmpty()) inner.append(id);
+  }
+  return inner;
+}
+
+KvDbObjectId findSameXref(const KvDbBlockTableRecord* wanted, const KvDbObjectIdArray& blocks) { // null if none
+  for (const KvDbObjectId& id : blocks)
+    if (const auto block = KvDbBlockTableRecord::cast(id.openObject());
+        !block.isNull() && kvdbIsSameXref(block, wanted))
+      return id;
+  return KvDbObjectId();
+}
+
+// Returns the block of the host drawing for an inner xref, among those that `outer` contains there. The host drawing
+// may have renamed it. Null if there is none.
+KvDbObjectId findInnerBlock(const KvDbObjectId& inner, const KvDbObjectId& outer) {
+  const KvDbBlockTableRecordPtr wanted = openOwnBlock(inner), around = KvDbBlockTableRecord::cast(outer.openObject());
+  KvDbObjectIdArray listed;
+  if (!around.isNull()) KvDbBlockTableRecordImpl::getNestedXrefIds(around, listed);
+  for (const KvDbObjectId& id : listed)
+    if (!id.isErased() && KvDbSymUtil::getSymbolName(id).iCompare(wanted->getName()) == 0) return id;
+  return findSameXref(wanted, listed);
+}
+
+// Called when the xrefs are known that the block contains. Loaded drawings that contain it use the same blocks for
+// them.
+void linkInnerXrefs(KvDbDatabase* host, const KvDbObjectId& block) {
+  for (const KvDbDatabasePtr& reference : KvDbDrawingXrefs::of(host).loadedXrefs()) {
+    KvDbDrawingXrefs& xrefs = KvDbDrawingXrefs::of(reference);
+    const KvDbIdMappingPtr idMap = xrefs.link().mapping;
+    if (!static_cast<const KvDbIdMappingImpl*>(idMap.get())->hasValue(block)) continue;
+    std::vector<KvXrefLink::Bound> known, changed; // xrefs of the loaded drawing with their blocks in the host drawing
+    kvdbForEachPair(*idMap, [&](const KvDbIdPair& pair) {
+      if (pair.value() == block) known.push_back({pair.key(), block});
+    });
+    std::unordered_set<KvDbStub*> met;
+    for (size_t i = 0; i < known.size(); ++i)
+      for (const KvDbObjectId& id : innerXrefsOf(known[i].id)) {
+        const KvXrefLink::Bound inner{id, findInnerBlock(id, known[i].hostId)};
+        if (inner.hostId.isNull() || !met.insert(id).second) continue;
+        known.push_back(inner);
+        if (kvdbPairOf(*idMap, id).value() != inner.hostId) changed.push_back(inner);
+      }
+    if (changed.empty()) continue;
+    kvdbWriteXrefLinkUndo(host, reference, kUndoXrefTables);
+    xrefs.forwardRecords(changed);
+    for (const KvXrefLink::Bound& inner : changed)
+      xrefs.forwardRecords(recordsOfNested(reference, *idMap, inner.hostId));
+  }
+}
+
+} // namespace
+
 void kvdbForwardNestedRecords(KvDbDatabase* host, const KvDbObjectId& block) {
+  linkInnerXrefs(host, block);
   forEachEnclosing(host, block, [host](KvDbDatabase* reference, const std::vector<KvXrefLink::Bound>& records) {
     kvdbWriteXrefLinkUndo(host, reference, kUndoXrefTables);
     KvDbDrawingXrefs::of(reference).forwardRecords(records);
@@ -218,8 +245,9 @@ public:
         m_renamed.append(id);
     KvDbBlockTableRecordImpl::clearNestedXrefIds(m_pBlock);
     collectEnclosingXrefs();
+    followAll(within);
     for (const KvDbObjectId& id : within) {
-      const KvDbObjectId hosts = follow(KvDbBlockTableRecordPtr(id.safeOpenObject()));
+      const KvDbObjectId hosts = m_followed[id];
       m_idMap.assign(
           {id, hosts.isNull() ? KvDbDrawingXrefs::of(m_pHost).deadendXrefBlock() : hosts, false, true, false});
       if (!hosts.isNull())
@@ -236,18 +264,18 @@ private:
   // Collects the block itself, and all xrefs that contain it directly or indirectly. Nesting one of these would create
   // a cycle.
   void collectEnclosingXrefs() {
-    const auto around = kvdbEnclosingXrefsByBlock(m_pHost);
+    m_enclosing = kvdbEnclosingXrefsByBlock(m_pHost);
     std::vector<KvDbStub*> waiting{m_pBlock->objectId()};
     for (m_around.insert(waiting.back()); !waiting.empty();) {
-      const auto [first, last] = around.equal_range(waiting.back());
+      const auto [first, last] = m_enclosing.equal_range(waiting.back());
       waiting.pop_back();
       for (auto each = first; each != last; ++each)
         if (m_around.insert(each->second).second) waiting.push_back(each->second);
     }
-    m_filesAround.insert(fileKeyOf(m_idMap.origDb()->getFilename()));
+    m_filesAround.insert(kvdbFileKeyOf(m_idMap.origDb()->getFilename()));
     for (const KvDbObjectId id : m_around)
       if (const KvDbBlockTableRecordPtr block = id.safeOpenObject(); block->xrefDatabase())
-        m_filesAround.insert(fileKeyOf(block->xrefDatabase()->getFilename()));
+        m_filesAround.insert(kvdbFileKeyOf(block->xrefDatabase()->getFilename()));
   }
 
   KvDbObjectId cutCircle(const KvString& from, const KvString& to) const {
@@ -276,19 +304,23 @@ private:
     nested->getBlockReferenceIds(inserts);
     if (nested->isFromOverlayReference() || (hosts.isNull() && inserts.isEmpty())) return KvDbObjectId();
 
-    KvString path = nested->pathName();
-    const KvString found = resolveNestedXrefPath(path, m_idMap.origDb(), m_pHost);
-    if (!found.isEmpty() && fileKeyOf(found) == fileKeyOf(m_pHost->getFilename()))
+    const auto [path, found] = kvdbXrefPathIn(m_pHost, nested);
+    if (!found.isEmpty() && kvdbFileKeyOf(found) == kvdbFileKeyOf(m_pHost->getFilename()))
       return cutCircle(L"current drawing", nested->getName());
     if (!hosts.isNull() && m_around.contains(named)) return cutCircle(m_pBlock->getName(), hosts->getName());
     // This also applies if the block has another name: a file that contains itself under n names would be read n times,
     // each time with n names.
-    if (!found.isEmpty() && m_filesAround.contains(fileKeyOf(found)))
+    if (!found.isEmpty() && m_filesAround.contains(kvdbFileKeyOf(found)))
       return cutCircle(m_pBlock->getName(), nested->getName());
 
-    hosts = hosts.isNull() ? addBlockFor(nested) : KvDbBlockTableRecordPtr(named.safeOpenObject(KvDb::kForWrite));
+    const bool isNew = hosts.isNull();
+    hosts = isNew ? addBlockFor(nested) : KvDbBlockTableRecordPtr(named.safeOpenObject(KvDb::kForWrite));
+    const bool takes = isNew || takesPath(hosts, nested, path);
     m_nestedBefore.erase(hosts->objectId());
-    if (takesPath(hosts, path)) hosts->setPathName(path);
+    if (takes)
+      hosts->setPathName(path);
+    else
+      kvdbWarnIfXrefShowsOther(hosts, nested);
     if (!inserts.isEmpty()) KvDbBlockTableRecordImpl::addNestedXrefId(m_pBlock, hosts->objectId());
     for (const KvDbObjectId& insert : inserts) KvDbBlockTableRecordImpl::addReferenceId(hosts, insert);
     return hosts->objectId();
@@ -303,17 +335,77 @@ private:
     return block;
   }
 
-  // A block that is in use keeps its path if that leads to a file.
-  bool takesPath(const KvDbBlockTableRecord* block, const KvString& path) const {
+  // If the path of the host drawing leads to a file, it only changes for an xref that nothing else contains. While the
+  // file of the nested xref is missing, the path of the host drawing may be the better one.
+  bool takesPath(const KvDbBlockTableRecord* block, const KvDbBlockTableRecord* nested, const KvString& path) const {
     if (block->pathName() == path || block->xrefDatabase() || !block->isFromExternalReference()) return false;
-    return !KvDbBlockTableRecordImpl::hasReferenceIds(block) ||
-           findXrefFile(block->pathName(), m_pHost, m_pHost).isEmpty();
+    const bool isFound = !kvdbFindXrefFile(block).isEmpty();
+    if ((isFound || kvdbHasSamePlace(block, nested)) && kvdbFindXrefFile(nested).isEmpty()) return false;
+    const KvDbObjectId id = block->objectId();
+    return !isFound || (m_nestedBefore.contains(id) && !m_enclosing.contains(id) &&
+                        !KvDbBlockTableRecordImpl::hasReferenceIds(block));
+  }
+
+  // Inner xrefs come last: they are found by those that contain them.
+  void followAll(const KvDbObjectIdArray& within) {
+    std::unordered_set<KvDbStub*> isInner;
+    for (const KvDbObjectId& id : within)
+      for (const KvDbObjectId& inner : innerXrefsOf(id)) isInner.insert(inner);
+    const auto followOthers = [&](const KvDbObjectId& id) {
+      if (!m_followed.contains(id)) m_followed[id] = follow(KvDbBlockTableRecordPtr(id.safeOpenObject()));
+    };
+    KvDbObjectIdArray known;
+    for (const KvDbObjectId& id : within)
+      if (!isInner.contains(id)) {
+        followOthers(id);
+        known.append(id);
+      }
+    for (KvUInt32 i = 0; i < known.size(); ++i)
+      if (const KvDbObjectId outer = m_followed[known[i]]; !outer.isNull())
+        for (const KvDbObjectId& id : innerXrefsOf(known[i]))
+          if (!m_followed.contains(id)) {
+            m_followed[id] = followInner(id, outer);
+            known.append(id);
+          }
+    for (const KvDbObjectId& id : within) followOthers(id);
+  }
+
+  // The loaded drawing may use records of its inner xrefs, so the host drawing gets their blocks now, and not with the
+  // xrefs that contain them. Returns null if the name is in use.
+  KvDbObjectId followInner(const KvDbObjectId& id, const KvDbObjectId& outer) {
+    const KvDbBlockTableRecordPtr inner = id.safeOpenObject();
+    KvDbObjectId hosts = findInnerBlock(id, outer);
+    if (hosts.isNull()) hosts = findSameXref(inner, kvdbXrefBlocks(m_pHost));
+    if (hosts.isNull()) {
+      hosts = KvDbSymUtil::getBlockId(inner->getName(), m_pHost);
+      if (hosts.isNull()) return addInnerBlock(inner, outer);
+      const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(hosts.openObject());
+      if (block.isNull() || !block->isFromExternalReference()) return KvDbObjectId();
+    }
+    m_nestedBefore.erase(hosts);
+    return m_around.contains(hosts) ? KvDbObjectId() : hosts;
+  }
+
+  KvDbObjectId addInnerBlock(const KvDbBlockTableRecord* inner, const KvDbObjectId& outer) const {
+    const KvDbBlockTableRecordPtr around = outer.safeOpenObject(KvDb::kForWrite);
+    const auto [path, found] = kvdbXrefPathIn(m_pHost, inner);
+    const KvString key = kvdbFileKeyOf(found);
+    const bool isCircle =
+        !found.isEmpty() && (m_filesAround.contains(key) || key == kvdbFileKeyOf(m_pHost->getFilename()));
+    if (isCircle || !around->isFromExternalReference() || around->xrefDatabase()) return KvDbObjectId();
+    const KvDbBlockTableRecordPtr block = addBlockFor(inner);
+    block->setPathName(path);
+    KvDbBlockTableRecordImpl::addNestedXrefId(around, block->objectId());
+    return block->objectId();
   }
 
   KvDbIdMapping& m_idMap;
   KvDbDatabase* const m_pHost;
   KvDbBlockTableRecord* const m_pBlock;
+  std::unordered_multimap<KvDbStub*, KvDbObjectId> m_enclosing; // without the xref that is being loaded
   std::unordered_set<KvDbStub*> m_nestedBefore, m_around;
+  // by xref of the loaded drawing: the block in the host drawing; null if it is not followed
+  std::unordered_map<KvDbStub*, KvDbObjectId> m_followed;
   KvDbObjectIdArray m_renamed; // of those nested before: the ones whose names the loaded drawing does not have
   std::set<KvString> m_filesAround;
 };

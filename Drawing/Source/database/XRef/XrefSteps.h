@@ -30,11 +30,28 @@ void kvdbBindNestedRecords(KvDbDatabase* host, const KvDbObjectId& block, const 
 // Call this when the xref has been copied to the host drawing, with the mapping of the copy. Drawings that contain the
 // xref, but are loaded later, will use these records.
 void kvdbKeepBoundRecords(KvDbIdMapping& idMap);
-// For blocks of different drawings: whether both are xrefs that show the same file.
-bool kvdbIsSameXref(const KvDbBlockTableRecord* block, const KvDbBlockTableRecord* other);
 // Returns true if the record, which has the wanted name in the host drawing, cannot be used for the block because it
 // belongs to another xref.
 bool kvdbIsOfOtherXref(const KvDbObjectId& record, const KvDbObjectId& block);
+
+// --- files (XrefPaths.cpp)
+
+KvString kvdbFileKeyOf(const KvString& path);                 // the same for all ways to write a path
+KvString kvdbFindXrefFile(const KvDbBlockTableRecord* block); // empty if it is missing
+// For blocks of different drawings: whether both are xrefs that show the same file.
+bool kvdbIsSameXref(const KvDbBlockTableRecord* block, const KvDbBlockTableRecord* other);
+// Whether their paths lead to the same place, even if there is no file now.
+bool kvdbHasSamePlace(const KvDbBlockTableRecord* block, const KvDbBlockTableRecord* other);
+// The path by which another drawing refers to the file of the block. A relative one starts at the folder of that
+// drawing, also while the file is missing.
+struct KvXrefPath {
+  KvString path;
+  KvString file; // empty if it is missing
+};
+KvXrefPath kvdbXrefPathIn(KvDbDatabase* drawing, const KvDbBlockTableRecord* block);
+// Call this when the first xref, which has the name of the other one, is going to be shown in its place. Warns the
+// application if both files exist and differ.
+void kvdbWarnIfXrefShowsOther(const KvDbBlockTableRecord* used, const KvDbBlockTableRecord* wanted);
 
 // --- reverting a merge
 

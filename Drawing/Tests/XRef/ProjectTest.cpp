@@ -1,0 +1,251 @@
+// An office's project: sheets and plans in several folders, whose files have equal names.
+#include "ApLongTransactions.h"
+#include "DbDimStyleTable.h"
+#include "DbIdMapping.h"
+#include "DbViewport.h"
+#include "Pictures.h"
+#include "Purging.h"
+#include "TestXrefs.h"
+
+namespace {
+
+// Each folder has a plan that contains the xref "base", which contains the xref "grid".
+class Project : public TestXrefs {
+protected:
+  Project() {
+    int number = 0;
+    for (const std::string place : {"survey", "house", "sheets"}) {
+      std::filesystem::create_directories(folder / place);
+      writeDrawing(place, "grid", ++number, "");
+      writeDrawing(place, "base", ++number, "grid");
+      writeDrawing(place, "plan", ++number, "base");
+    }
+    std::filesystem::remove(folder / "sheets" / "plan.dwg");
+    database->setFilename(pathOf("sheets/sheet"));
+  }
+
+  // The line ends at (number, 10), so that each drawing can be recognised in the picture. It is on the layer "Walls",
+  // and others are on the layers of the same name of all xrefs that the drawing contains.
+  void writeDrawing(const std::string& place, const std::string& name, int number, const std::string& inner) {
+    const KvDbDatabasePtr drawing = newSite(static_cast<KvInt16>(number));
+    drawing->setFilename(pathOf(place + "/" + name));
+    if (!inner.empty()) {
+      attach(drawing, inner);
+      EXPECT_EQ(KvDbXRefMan::loadAll(drawing), eOk);
+    }
+    for (const std::string& layer : namesIn(drawing->getLayerTableId())) {
+      const KvDbLinePtr line = KvDbLine::createObject();
+      line->setEndPoint({double(number), 10, 0});
+      openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->appendKvDbEntity(line);
+      EXPECT_EQ(line->setLayer(wide(layer)), eOk);
+    }
+    write(place + "/" + name, drawing);
+  }
+
+  int numParts = 0;
+
+  // Loads all xrefs. Follows the advice in the warnings, so that each plan shows what is beside it.
+  void loadAll() {
+    EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+    for (int n = 0; n < 4 && !services.warnings.empty(); ++n) {
+      const std::string text = services.warnings[0].second.toUtf8();
+      services.warnings.clear();
+      std::string renamed, reloaded;
+      for (const std::string& name : blocks()) {
+        if (text.starts_with("Reference " + name + " shows ")) renamed = name;
+        const KvDbDatabase* const xref = block(name)->xrefDatabase();
+        if (xref && text.find("but " + xref->getFilename().toUtf8() + " refers to ") != std::string::npos)
+          reloaded = name;
+      }
+      ASSERT_FALSE(renamed.empty() || reloaded.empty()) << text;
+      block(renamed)->setName(wide("other " + renamed));
+      reload(reloaded);
+      EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+    }
+    EXPECT_TRUE(services.warnings.empty());
+  }
+
+  void attachPlans() {
+    for (const std::string place : {"house", "survey"}) attach(database, place, false, "../" + place + "/plan");
+    loadAll();
+  }
+
+  std::vector<Picture> views() const { // what each viewport that was added shows
+    std::vector<Picture> pictures;
+    for (const KvDbEntityPtr entity : openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->entities())
+      if (const KvDbViewportPtr viewport = KvDbViewport::cast(entity); !viewport.isNull() && viewport->width() == 1)
+        pictures.push_back(pictureOf(database, viewport->objectId()));
+    return pictures;
+  }
+  void addViewport(const KvDbObjectIdArray& frozen) const {
+    const KvDbViewportPtr viewport = KvDbViewport::createObject();
+    openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->appendKvDbEntity(viewport);
+    viewport->setWidth(1);
+    viewport->setHeight(1);
+    viewport->freezeLayersInViewport(frozen);
+  }
+
+  void editInPlace(const std::string& name) const {
+    KvApLongTransactionManager* const edits = kvapLongTransactionManager();
+    KvDbObjectIdArray ids;
+    for (const KvDbObjectId& id : block(name)->ids()) ids.append(id);
+    KvDbObjectId edit;
+    EXPECT_EQ(edits->checkOut(edit, ids, database->getModelSpaceId(), *KvDbIdMapping::createObject()), eOk) << name;
+    EXPECT_EQ(edits->checkIn(edit, *KvDbIdMapping::createObject()), eOk) << name;
+  }
+
+  void reopen(const KvDbWriteOptions& options = {}) {
+    const KvString name = database->getFilename();
+    database = throughFile(database, options);
+    database->setFilename(name);
+  }
+};
+
+TEST_F(Project, looksTheSameWhateverIsDoneToTheSheet) {
+  attachPlans();
+  KvDbObjectIdArray frozen;
+  KvInt16 color = 30;
+  for (const std::string& name : layers()) {
+    layer(wide(name).c_str())->setColorIndex(++color);
+    if (color % 2) frozen.append(layer(wide(name).c_str())->objectId());
+  }
+  addViewport(frozen);
+  addViewport({});
+  const std::vector<Picture> before = views();
+  EXPECT_LT(before[0].size(), before[1].size());
+  Names names = layers();
+  const auto expectSame = [&](const std::string& when) {
+    const std::vector<Picture> now = views();
+    ASSERT_EQ(now.size(), before.size()) << when;
+    for (size_t i = 0; i < now.size(); ++i) EXPECT_TRUE(samePictures(before[i], now[i])) << when << " view " << i;
+    EXPECT_EQ(layers(), names) << when;
+    expectSound(database);
+  };
+
+  for (const bool usesGraph : {false, true})
+    for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+      purgeAll(database, usesGraph);
+      expectSame("purged");
+      reopen({type});
+      purgeAll(database, usesGraph);
+      reopen({type});
+      EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+      expectSame("purged without the plans");
+    }
+  const KvDbDatabasePtr sheet = database;
+  database = sheet->wblock();
+  database->setFilename(sheet->getFilename());
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  expectSame("written out");
+  database = sheet;
+  for (const std::string name : {"survey", "other base"}) {
+    editInPlace(name);
+    expectSame("edited " + name);
+    const KvDbDatabasePtr xref(block(name)->xrefDatabase());
+    xref->save(xref->getFilename(), true);
+    reopen();
+    EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+    expectSame("saved " + name);
+  }
+  for (const std::string name : {"house", "survey"}) EXPECT_EQ(KvDbXRefMan::bind(block(name)), eOk);
+  names = {"base$0$Walls",       "grid$0$Walls",       "house$0$Walls",
+           "other base$0$Walls", "other grid$0$Walls", "survey$0$Walls"};
+  expectSame("bound");
+  purgeAll(database);
+  reopen();
+  expectSame("bound and opened");
+}
+
+// Files of this version do not say which xrefs an xref contains.
+TEST_F(Project, keepsItsColoursWhenAnOldFileIsPurged) {
+  attach(database, "survey", false, "../survey/plan");
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  for (const std::string& name : layers()) layer(wide(name).c_str())->setColorIndex(5);
+  const Picture before = pictureOf(database);
+  for (const bool usesGraph : {false, true}) {
+    reopen({KvDb::kDxf, KvDb::vAC12});
+    purgeAll(database, usesGraph);
+    EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+    EXPECT_TRUE(samePictures(before, pictureOf(database)));
+  }
+}
+
+TEST_F(Project, findsADrawingAgainThatIsMissingForADay) {
+  const auto rename = [&](const char* from, const char* to) {
+    std::filesystem::rename(folder / "survey" / from, folder / "survey" / to);
+  };
+  const auto newSheet = [&] {
+    database = services.createDatabase();
+    database->setFilename(pathOf("sheets/sheet"));
+    database->setVISRETAIN(false); // else it keeps the colours of the namesake
+    attach(database, "survey", false, "../survey/plan");
+  };
+  newSheet();
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  const Picture whole = pictureOf(database);
+  for (const bool hasNamesake : {true, false}) { // beside the sheet
+    if (!hasNamesake) std::filesystem::remove(folder / "sheets" / "base.dwg");
+    for (const bool isNew : {false, true}) {
+      SCOPED_TRACE(testing::Message() << hasNamesake << isNew);
+      newSheet();
+      if (!isNew) {
+        EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+        reopen();
+      }
+      rename("base.dwg", "away.dwg");
+      EXPECT_EQ(KvDbXRefMan::loadAll(database), hasNamesake ? eOk : eFileNotFound);
+      if (!hasNamesake) {
+        EXPECT_EQ(KvDbXRefMan::bind(block("survey")), eOk);
+      }
+      rename("away.dwg", "base.dwg");
+      reopen();
+      EXPECT_EQ(block("base")->pathName(), L"..\\survey\\base.dwg");
+      EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+      EXPECT_TRUE(samePictures(whole, pictureOf(database)));
+    }
+  }
+}
+
+TEST_F(Project, copiesOfXrefsShowTheFilesBesideTheirDrawing) {
+  const std::function<void(KvDbDatabase*)> ways[] = {
+      [&](KvDbDatabase* plan) { database->insert(KvGeMatrix3d(), plan); },
+      [&](KvDbDatabase* plan) { insert(database->insert(wide("part" + std::to_string(++numParts)), plan)); },
+      [&](KvDbDatabase* plan) {
+        const KvDbDatabasePtr part = plan->wblock();
+        part->setFilename(plan->getFilename());
+        database->insert(KvGeMatrix3d(), part);
+      },
+      [&](KvDbDatabase* plan) {
+        KvDbObjectIdArray ids;
+        for (const KvDbObjectId& id : openAs<KvDbBlockTableRecord>(plan->getModelSpaceId())->ids()) ids.append(id);
+        plan->wblockCloneObjects(ids, database->getModelSpaceId(), *KvDbIdMapping::createObject(), KvDb::kDrcIgnore);
+      }};
+  const auto linesOf = [](KvDbDatabase* drawing) { // without colours, as the plans share the layer "Walls"
+    EXPECT_EQ(KvDbXRefMan::loadAll(drawing), eOk);
+    Picture lines = pictureOf(drawing);
+    for (DrawnLine& line : lines) line.stroke = {};
+    return lines;
+  };
+  const Picture house = linesOf(services.readFile(pathOf("house/plan"))),
+                survey = linesOf(services.readFile(pathOf("survey/plan")));
+  for (const auto& way : ways) {
+    SCOPED_TRACE(&way - ways);
+    database = services.createDatabase();
+    database->setFilename(pathOf("sheets/sheet"));
+    way(services.readFile(pathOf("house/plan")));
+    EXPECT_TRUE(services.warnings.empty());
+    EXPECT_TRUE(samePictures(house, linesOf(database)));
+    database->startUndoRecord();
+    way(services.readFile(pathOf("survey/plan")));
+    ASSERT_EQ(std::exchange(services.warnings, {}).size(), 2u); // about "base" and "grid"
+    database->undo();
+    for (const std::string name : {"base", "grid"}) block(name)->setName(wide("other " + name));
+    way(services.readFile(pathOf("survey/plan")));
+    EXPECT_TRUE(services.warnings.empty());
+    Picture both = house;
+    both.insert(both.end(), survey.begin(), survey.end());
+    EXPECT_TRUE(samePictures(both, linesOf(database)));
+  }
+}
+
+} // namespace
