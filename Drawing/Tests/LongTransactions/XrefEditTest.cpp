@@ -234,6 +234,36 @@ TEST_F(XrefEdit, undoIsRefusedWhileTheXrefHasOtherChanges) {
   EXPECT_EQ(line()->endPoint(), original);
 }
 
+// Applications without an undo controller can undo the last step, which may be a whole edit.
+TEST_F(XrefEdit, aTransactionOfTheHostCoversAWholeEdit) {
+  services.stepsKept = 0;
+  database = services.createDatabase();
+  database->setFilename(pathOf("plan"));
+  reference = insert(attachAndLoad("Site"));
+  site = block("Site")->xrefDatabase();
+  room.clear();
+  for (const KvDbObjectId& id : block("Site")->ids()) room.append(id);
+  const auto expectRoom = [&](const KvGePoint3d& end) {
+    EXPECT_EQ(openAs<KvDbLine>(room[0], KvDb::kForRead)->endPoint(), end);
+    EXPECT_EQ(openAs<KvDbEntity>(room[0], KvDb::kForRead)->visibility(), KvDb::kVisible);
+  };
+  const KvGePoint3d original = openAs<KvDbLine>(room[0])->endPoint(), edited(7, 7, 0);
+  for (const bool isAborted : {true, false}) {
+    database->startTransaction();
+    EXPECT_EQ(checkOut(), eOk);
+    openAs<KvDbLine>(copyOf(room[0]))->setEndPoint(edited);
+    EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+    isAborted ? database->abortTransaction() : database->endTransaction();
+    expectRoom(isAborted ? original : edited);
+  }
+  for (int i = 0; i < 2; ++i) {
+    database->undo();
+    expectRoom(original);
+    database->redo();
+    expectRoom(edited);
+  }
+}
+
 TEST_F(XrefEdit, theLockedLayerHasAValidNameIfTheReferenceIsOnALayerOfAnXref) {
   EXPECT_EQ(openAs<KvDbEntity>(reference)->setLayer(L"Site|Walls"), eOk);
   EXPECT_EQ(checkOut(), eOk);

@@ -72,6 +72,8 @@ void changeDrawings(Impl* impl, KvFirstException& late, const KvDbWork& work) {
       if (undo && undo->isStepOpen()) kvdbRecordSharedStep(drawing, origin);
     };
     endUndoStep(origin);
+    if (KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(origin)->existingUndoFiler())
+      undo->keepsFormerSteps = drawing->numActiveTransactions() > 0;
     // The transaction of the origin must be the outer one: a failure replays the undo records of the other drawing,
     // which would otherwise undo a step of the origin.
     kvdbAllOrNothing(

@@ -146,6 +146,7 @@ void KvDbDatabase::undo() {
     const bool hasNewStep = !wasStepOpen && undo->isStepOpen(); // with their changes only
     KvSmartPtr<KvDbUndoFilerImpl> redo = undo->redoFiler;       // their changes end redo
     if (redo.isNull()) redo = KvDbUndoFilerImpl::newUndoFiler(this, KvDbUndoFilerImpl::kRedo);
+    redo->keepsFormerSteps = undo->keepsFormerSteps;
     const std::exception_ptr failed = impl->replayStep(undo, redo, [&] { undo->undoSteps(hasNewStep ? 2 : 1); });
     if (failed) std::rethrow_exception(failed);
     undo->isNextMarked = false;

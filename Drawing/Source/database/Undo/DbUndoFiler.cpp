@@ -135,15 +135,15 @@ void KvDbUndoFilerImpl::finishStep() {
   writeAllDiffBases(); // the application decides how long steps are kept
   if (hasController) return giveToController();
   const KvSmartPtr<KvStreamBuf> next = newUndoStream(database());
-  m_finished.reserve(1);
+  m_finished.reserve(m_finished.size() + 1);
   if (std::exchange(isNextMarked, false)) m_option = KvDbUndoController::kMarker;
-  m_finished.clear();
+  if (!keepsFormerSteps) m_finished.clear();
   m_finished.push_back(openSegment());
   stream().setBuffer(next);
 }
 
 void KvDbUndoFilerImpl::dropFormerStep() {
-  if (isStepOpen() && m_pController.isNull() && !isUndoAnnounced) m_finished.clear();
+  if (isStepOpen() && m_pController.isNull() && !isUndoAnnounced && !keepsFormerSteps) m_finished.clear();
 }
 
 // If the controller throws, the step stays open, and it gets the others the next time.
@@ -335,7 +335,7 @@ void KvDbUndoFilerImpl::undoSteps(size_t number, const std::function<void()>& fi
     putBack(replayed, wasOpen, next);
     throw;
   }
-  if (m_pController.isNull()) m_finished.clear(); // it was the last step
+  if (m_pController.isNull() && !keepsFormerSteps) m_finished.clear(); // it was the last step
   emptyStream();
 }
 

@@ -88,6 +88,8 @@ public:
   void dropFormerStep(); // if a later step counts, and only the last one is kept
   void setUndoOption(int option) { m_option = option; } // a KvDbUndoController option for the open step
   bool isUndoAnnounced = false; // reactors are notified of an undo; what they change belongs to the step that it undoes
+  // Without a controller: a step of the host drawing covers several steps of this xref.
+  bool keepsFormerSteps = false;
   // Without a controller: whether there is a mark before the open step or, if none is open, before the next one.
   bool isNextMarked = false;
   bool takeMark() { return !isStepOpen() && std::exchange(isNextMarked, false); }
