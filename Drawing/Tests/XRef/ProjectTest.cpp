@@ -47,27 +47,36 @@ protected:
   // Loads all xrefs. Follows the advice in the warnings, so that each plan shows what is beside it.
   void loadAll() {
     EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
-    for (int n = 0; n < 4 && !services.warnings.empty(); ++n) {
-      const std::string text = services.warnings[0].second.toUtf8();
-      services.warnings.clear();
-      std::string renamed, reloaded;
-      for (const std::string& name : blocks()) {
-        if (text.starts_with("Reference " + name + " shows ")) renamed = name;
-        const KvDbDatabase* const xref = block(name)->xrefDatabase();
-        if (xref && text.find("but " + xref->getFilename().toUtf8() + " refers to ") != std::string::npos)
-          reloaded = name;
-      }
-      ASSERT_FALSE(renamed.empty() || reloaded.empty()) << text;
-      block(renamed)->setName(wide("other " + renamed));
-      reload(reloaded);
-      EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+    for (int n = 1; n < 9 && !services.warnings.empty(); ++n) {
+      const KvString text = std::exchange(services.warnings, {})[0].second;
+      const int start = KvString(L"Reference ").getLength();
+      block(text.mid(start, text.find(L" shows ") - start).toUtf8())->setName(KvString().format(L"other %d", n));
+      KvDbXRefMan::unloadAll(database);
+      EXPECT_EQ(KvDbXRefMan::loadAll(database, false), eOk);
     }
     EXPECT_TRUE(services.warnings.empty());
   }
 
   void attachPlans() {
+    attach(database, "base");
     for (const std::string place : {"house", "survey"}) attach(database, place, false, "../" + place + "/plan");
     loadAll();
+  }
+
+  // Without colours, which the sheet can change.
+  static Picture linesOf(KvDbDatabase* drawing) {
+    EXPECT_EQ(KvDbXRefMan::loadAll(drawing), eOk);
+    Picture lines = pictureOf(drawing);
+    for (DrawnLine& line : lines) line.stroke = {};
+    return lines;
+  }
+  Picture linesOf(const std::vector<std::string>& files) { // one after the other
+    Picture all;
+    for (const std::string& name : files) {
+      const Picture lines = linesOf(services.readFile(pathOf(name)));
+      all.insert(all.end(), lines.begin(), lines.end());
+    }
+    return all;
   }
 
   std::vector<Picture> views() const { // what each viewport that was added shows
@@ -103,6 +112,7 @@ protected:
 
 TEST_F(Project, looksTheSameWhateverIsDoneToTheSheet) {
   attachPlans();
+  EXPECT_TRUE(samePictures(linesOf({"sheets/base", "house/plan", "survey/plan"}), linesOf(database)));
   KvDbObjectIdArray frozen;
   KvInt16 color = 30;
   for (const std::string& name : layers()) {
@@ -133,12 +143,20 @@ TEST_F(Project, looksTheSameWhateverIsDoneToTheSheet) {
       expectSame("purged without the plans");
     }
   const KvDbDatabasePtr sheet = database;
-  database = sheet->wblock();
-  database->setFilename(sheet->getFilename());
-  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
-  expectSame("written out");
-  database = sheet;
-  for (const std::string name : {"survey", "other base"}) {
+  for (const bool isLoaded : {true, false}) {
+    if (!isLoaded) reopen();
+    const KvDbDatabasePtr copy = database->wblock(), other = services.createDatabase();
+    other->setFilename(pathOf("house/other"));
+    other->insert(KvGeMatrix3d(), database);
+    database = copy;
+    database->setFilename(sheet->getFilename());
+    EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+    expectSame("written out");
+    EXPECT_EQ(KvDbXRefMan::loadAll(other), eOk);
+    EXPECT_TRUE(samePictures(before[1], pictureOf(other))) << "inserted";
+    database = sheet;
+  }
+  for (const std::string name : {"survey", "base"}) {
     editInPlace(name);
     expectSame("edited " + name);
     const KvDbDatabasePtr xref(block(name)->xrefDatabase());
@@ -148,12 +166,29 @@ TEST_F(Project, looksTheSameWhateverIsDoneToTheSheet) {
     expectSame("saved " + name);
   }
   for (const std::string name : {"house", "survey"}) EXPECT_EQ(KvDbXRefMan::bind(block(name)), eOk);
-  names = {"base$0$Walls",       "grid$0$Walls",       "house$0$Walls",
-           "other base$0$Walls", "other grid$0$Walls", "survey$0$Walls"};
+  EXPECT_EQ(KvDbXRefMan::bind(block("other 1")), eOk);
+  for (const std::string& name : std::exchange(names, {}))
+    names.insert(std::string(name).replace(name.find('|'), 1, "$0$"));
   expectSame("bound");
   purgeAll(database);
   reopen();
   expectSame("bound and opened");
+}
+
+TEST_F(Project, losesAPlanThatNothingInserts) {
+  attach(database, "survey", false, "../survey/plan");
+  for (const bool isLoaded : {true, false})
+    for (const bool usesGraph : {false, true}) {
+      EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+      if (!isLoaded) reopen();
+      expectStepsUndone({[&] {
+        EXPECT_EQ(openAs(openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->newIterator()->objectId())->erase(),
+                  eOk);
+        purgeAll(database, usesGraph);
+      }});
+      EXPECT_EQ(picture(), "") << isLoaded << usesGraph;
+      database->undo();
+    }
 }
 
 // Files of this version do not say which xrefs an xref contains.
@@ -162,9 +197,11 @@ TEST_F(Project, keepsItsColoursWhenAnOldFileIsPurged) {
   EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
   for (const std::string& name : layers()) layer(wide(name).c_str())->setColorIndex(5);
   const Picture before = pictureOf(database);
-  for (const bool usesGraph : {false, true}) {
+  const std::function<void()> ways[] = {[&] { purgeAll(database); }, [&] { purgeAll(database, true); },
+                                        [&] { KvDbXRefManExt::purgeUnreferencedXrefs(database); }};
+  for (const auto& purge : ways) {
     reopen({KvDb::kDxf, KvDb::vAC12});
-    purgeAll(database, usesGraph);
+    purge();
     EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
     EXPECT_TRUE(samePictures(before, pictureOf(database)));
   }
@@ -220,14 +257,7 @@ TEST_F(Project, copiesOfXrefsShowTheFilesBesideTheirDrawing) {
         for (const KvDbObjectId& id : openAs<KvDbBlockTableRecord>(plan->getModelSpaceId())->ids()) ids.append(id);
         plan->wblockCloneObjects(ids, database->getModelSpaceId(), *KvDbIdMapping::createObject(), KvDb::kDrcIgnore);
       }};
-  const auto linesOf = [](KvDbDatabase* drawing) { // without colours, as the plans share the layer "Walls"
-    EXPECT_EQ(KvDbXRefMan::loadAll(drawing), eOk);
-    Picture lines = pictureOf(drawing);
-    for (DrawnLine& line : lines) line.stroke = {};
-    return lines;
-  };
-  const Picture house = linesOf(services.readFile(pathOf("house/plan"))),
-                survey = linesOf(services.readFile(pathOf("survey/plan")));
+  const Picture house = linesOf({"house/plan"}), both = linesOf({"house/plan", "survey/plan"});
   for (const auto& way : ways) {
     SCOPED_TRACE(&way - ways);
     database = services.createDatabase();
@@ -242,8 +272,6 @@ TEST_F(Project, copiesOfXrefsShowTheFilesBesideTheirDrawing) {
     for (const std::string name : {"base", "grid"}) block(name)->setName(wide("other " + name));
     way(services.readFile(pathOf("survey/plan")));
     EXPECT_TRUE(services.warnings.empty());
-    Picture both = house;
-    both.insert(both.end(), survey.begin(), survey.end());
     EXPECT_TRUE(samePictures(both, linesOf(database)));
   }
 }

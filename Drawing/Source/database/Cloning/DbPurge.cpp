@@ -76,19 +76,15 @@ private:
     const KvScopedValue filed(m_current, user);
     if (isOwn(id) && !id.isErased()) needs(id);
   }
-  // Files of old versions do not say which xrefs an xref contains. It may be any until it is loaded.
   KvDbObjectIdArray nestedXrefsOf(const KvDbBlockTableRecord* block) const {
     KvDbObjectIdArray nested;
     KvDbBlockTableRecordImpl::getNestedXrefIds(block, nested);
-    const bool isUnknown = nested.isEmpty() && block->isFromExternalReference() && !block->xrefDatabase() &&
-                           m_pDatabase->originalFileVersion() <= KvDb::vAC14 &&
-                           KvDbBlockTableRecordImpl::hasReferenceIds(block);
-    return isUnknown ? kvdbXrefBlocks(m_pDatabase) : nested;
+    return kvdbMayContainAnyXref(block) ? kvdbXrefBlocks(m_pDatabase) : nested;
   }
   // Adds what the block of an xref uses, and the xref as a user of its record. Returns that xref; null for all others.
   KvDbObjectId addUsesByXref(const KvDbObject* object) {
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
-    if (record.isNull() || !isOwn(record->objectId())) return KvDbObjectId();
+    if (record.isNull()) return KvDbObjectId();
     if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object); !block.isNull())
       for (const KvDbObjectId& id : nestedXrefsOf(block)) isNeededBy(block->objectId(), id);
     if (!record->isDependent()) return KvDbObjectId();

@@ -24,6 +24,13 @@ KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host) {
   return blocks;
 }
 
+bool kvdbMayContainAnyXref(const KvDbBlockTableRecord* block) {
+  KvDbObjectIdArray nested;
+  KvDbBlockTableRecordImpl::getNestedXrefIds(block, nested);
+  return nested.isEmpty() && block->isFromExternalReference() && !block->xrefDatabase() &&
+         block->database()->originalFileVersion() <= KvDb::vAC14 && KvDbBlockTableRecordImpl::hasReferenceIds(block);
+}
+
 std::unordered_multimap<KvDbStub*, KvDbObjectId> kvdbEnclosingXrefsByBlock(const KvDbDatabase* host) {
   std::unordered_multimap<KvDbStub*, KvDbObjectId> around;
   for (const KvDbObjectId& id : kvdbXrefBlocks(host)) {

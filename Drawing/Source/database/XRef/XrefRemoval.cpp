@@ -393,7 +393,9 @@ void KvDbXRefManExt::purgeUnreferencedXrefs(KvDbDatabase* host) {
   KvDbObjectIdArray topLevel;
   for (const KvDbObjectId& id : kvdbXrefBlocks(host)) {
     const bool isOfHostDrawing = id->flags(kRedirected); // if this one is a loaded xref
-    if (!isOfHostDrawing && KvDbBlockTableRecordPtr(id.safeOpenObject())->getName().find(L'|') < 0) topLevel.append(id);
+    const KvDbBlockTableRecordPtr block = id.safeOpenObject();
+    if (kvdbMayContainAnyXref(block)) return;
+    if (!isOfHostDrawing && block->getName().find(L'|') < 0) topLevel.append(id);
   }
   kvdbXrefTransaction(host, [&] { kvdbDropUnusedXrefs(host, topLevel); });
 }

@@ -97,6 +97,9 @@ void kvdbUnloadBeforeBlockIsReplaced(KvDbBlockTableRecord* block);
 // the records of the xref. Does nothing for other blocks.
 void kvdbRemoveXrefOfBlock(KvDbBlockTableRecord* block);
 KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host); // not erased, in the order of the table
+// Whether the block is an inserted xref of which it is not known yet which xrefs it contains: files up to AC1014 do not
+// say that.
+bool kvdbMayContainAnyXref(const KvDbBlockTableRecord* block);
 // The tables whose records may depend on xrefs. Each precedes the tables to which its records refer.
 KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database);
 // The records of the host drawing itself that depend on the block and are not erased, from one table or from all.
