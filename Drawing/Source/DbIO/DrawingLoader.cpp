@@ -23,6 +23,7 @@
 #include "DbLayout.h"
 #include "Layouts/CurrentLayout.h"
 #include "Scales/DbDrawingScales.h"
+#include "LostPictures.h"
 #include "ProxyConversion.h"
 #include "Undo/DbUndoObjFiler.h"
 #include <unordered_map>
@@ -101,6 +102,7 @@ void KvDrawingLoader::load(KvDbDatabase* database, const KvDbReadOptions& option
     pmStart(kvdbHostOf(database).formatMessage(msgLoading, m_pStream->fileName()));
     readAll();
     KvDbFileFacts::of(database).ownFiles.note(m_pStream->fileName(), saveMark());
+    if (m_hasLostEntities) keepLostPictures();
     isPartiallyOpened() ? loading.keepController() : closeInput();
     pmComplete();
     if (options.audit && m_type == KvDb::kDwg && getDwgVer() <= KvDb::vAC15)
@@ -181,6 +183,13 @@ void KvDrawingLoader::completeDrawing() {
   if (allowCPConversion()) convertToSysCodePage();
   spaces.updateEntLastCache(drawing->getModelSpaceId());
   KvDbBlockChanges::of(drawing).beginList(drawing->getModelSpaceId());
+}
+
+void KvDrawingLoader::keepLostPictures() const {
+  kvdbKeepLostPictures(database(), [this](const KvDbObjectId& block) {
+    const KvError error(L"The entity that showed this block is lost");
+    damaged(error, kvDbGetObjectIdName(block), block.isErased() ? msgRemoved : msgCorrected);
+  });
 }
 
 KvResult KvDrawingLoader::turnToOriginalObject(KvDbObject* proxy) { return kvResurrect(proxy); }

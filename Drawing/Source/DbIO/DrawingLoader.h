@@ -37,6 +37,8 @@ protected:
   void setFileVersion(KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
   // Throws the error. If the drawing is being recovered, reports and counts it instead, and what was done about it.
   void damaged(const KvError& error, const KvString& subject = KvString(), KvMessage repair = msgRemoved) const;
+  // The recovery has lost an entity, or may have done so.
+  void noteLostEntity() { m_hasLostEntities = true; }
   // For damage that never prevents loading: reports it in a recovery, otherwise warns the application.
   void dispensable(const KvError& error) const;
   // Assigns the id to a new object, which must be open for write, and adds its class to the drawing.
@@ -61,6 +63,7 @@ private:
   void compose(const KvDbObjectId& id);
   void readWhatLoadingReplaces() const;
   void completeDrawing();
+  void keepLostPictures() const;
   std::optional<KvDbSaveMark> saveMark() const;
 
   // Keeps the module loaded while a partially opened drawing uses this loader.
@@ -68,5 +71,5 @@ private:
   const KvDb::SaveType m_type;
   std::deque<KvDbObjectId> m_uncomposed;
   std::vector<KvDbObjectId> m_notComposed;
-  bool m_isComposing = false;
+  bool m_isComposing = false, m_hasLostEntities = false;
 };

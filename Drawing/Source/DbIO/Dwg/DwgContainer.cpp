@@ -222,6 +222,7 @@ KvDwgBytes KvDwgContainer::whole(KvDwgSection section) {
 }
 
 std::optional<KvDwgRecordHead> KvDwgContainer::recordHeadAt(KvUInt32 place, KvDb::DwgVersion version) {
+  if (place >= size(KvDwgSection::kObjects)) return {};
   const KvUInt32 room = size(KvDwgSection::kObjects) - place;
   const KvDwgByteSpan start = read(KvDwgSection::kObjects, place, std::min(room, KvDwgRecordHead::kLongest));
   return KvDwgRecordHead::of(start, room, version);

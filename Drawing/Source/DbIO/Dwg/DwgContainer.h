@@ -136,13 +136,14 @@ public:
   std::optional<KvDwgRecordHead> recordHeadAt(KvUInt32 place, KvDb::DwgVersion version);
 
   KvDwgObjectMap objectMap() {
-    constexpr KvUInt32 kLeastPackedRecord = 2; // its CRC
-    return kvDwgReadObjectMap(whole(KvDwgSection::kHandles), size(KvDwgSection::kObjects),
-                              m_fileSize / kLeastPackedRecord);
+    return kvDwgReadObjectMap(whole(KvDwgSection::kHandles), size(KvDwgSection::kObjects), mostObjects());
   }
+  KvDwgMapRemains remainsOfMap() { return kvDwgReadMapRemains(whole(KvDwgSection::kHandles), mostObjects()); }
   KvDwgPreview preview();
   // Null if the file cannot be updated: if it has no pages, is damaged, or has a form that this library does not write.
   virtual const KvDwgMaps* maps() const { return nullptr; }
+  // In a recovery, pages may have to be found without their map. They can then be those of an older save.
+  bool mayBeOld() const { return m_mayBeOld; }
 
 protected:
   KvDwgContainer(KvStreamBuf* stream, DamageReport report);
@@ -150,11 +151,15 @@ protected:
   virtual KvDwgByteSpan readWithin(KvDwgSection section, KvUInt32 place, KvUInt32 n) = 0;
 
   KvUInt32 fileSize() const { return m_fileSize; }
+  KvUInt32 mostObjects() const {
+    constexpr KvUInt32 kLeastPackedRecord = 2; // its CRC
+    return m_fileSize / kLeastPackedRecord;
+  }
   KvUInt32 previewPlace() const { return m_previewPlace; }
   KvDwgBytes fromFile(KvUInt64 place, KvUInt64 n, const KvChar* part);
   void damaged(const KvError_DwgDamaged& damage) const; // throws the error if the file is not being recovered
 
-  bool m_hasEncryptedSummary = false;
+  bool m_hasEncryptedSummary = false, m_mayBeOld = false;
 
 private:
   KvSmartPtr<KvStreamBuf> m_pStream;

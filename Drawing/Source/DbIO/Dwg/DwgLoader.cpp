@@ -173,6 +173,7 @@ void KvDwgLoader::readAllOwned() {
   // In this order, damage is reported alike for any number of threads.
   std::ranges::sort(m_owners, {}, [](const KvDbObjectId& id) { return KvUInt64(id.getNonForwardedHandle()); });
   checkOwners(m_owners);
+  if (m_pRecovery) m_pRecovery->reportLeftOut();
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
     if (!KvObjLoadResolver::ofUnread(id)) continue;
@@ -180,6 +181,7 @@ void KvDwgLoader::readAllOwned() {
     id->setFlags(kErasedPermanently, kErasedPermanently | kObjectLeftOnDisk);
     id->setObject(nullptr);
   }
+  if (m_pRecovery) m_pRecovery->reportOrphans();
 }
 
 // Unloaded objects are read from a copy of the file, since the application may overwrite it.
@@ -229,7 +231,8 @@ void KvDwgLoader::endDbLoading() {
 // --- one object
 
 KvDbObjectPtr KvDwgLoader::loadObjectAt(KvUInt64 offset) {
-  if (!m_pContainer || offset >= m_pContainer->size(KvDwgSection::kObjects)) throw KvError(eOutOfRange);
+  if (!m_pContainer || (offset >= m_pContainer->size(KvDwgSection::kObjects) && !m_pRecovery))
+    throw KvError(eOutOfRange);
   const auto place = static_cast<KvUInt32>(offset);
   if (!KvDbDatabaseState::getImpl(database())->isDatabaseLoading()) {
     renewBudget();
@@ -241,8 +244,7 @@ KvDbObjectPtr KvDwgLoader::loadObjectAt(KvUInt64 offset) {
     return objectOf(readRecord(place));
   } catch (const KvError& error) {
     if (!getAuditInfo()) throw;
-    const std::optional<KvDwgRecordHead> head = headAt(place);
-    damaged(error, head ? KvDbHandle(head->handle).ascii() : KvString());
+    m_pRecovery ? m_pRecovery->reportUnreadable(error, place) : damaged(error);
     return nullptr;
   }
 }

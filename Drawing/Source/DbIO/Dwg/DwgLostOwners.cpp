@@ -4,23 +4,27 @@
 // dictionary. Damaged layers, linetypes, styles and applications are replaced in the same way, and get new names.
 #include "DwgRecovery.h"
 
+#include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Blocks/DbDrawingSpaces.h"
-#include "DbColor.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
 #include "DbClassList.h"
 #include "DbLayerTableRecord.h"
 #include "DbSymbolTable.h"
+#include "DbSymUtl.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "DbLayout.h"
-#include "DbMaterial.h"
 #include "DbNames.h"
 #include "DbObjectName.h"
 #include "DbPlaceHolder.h"
-#include "DbVisualStyle.h"
+#include "DbRoot/KvHandleTree.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
+#include "../LostEntries.h"
+#include "ObjLoadResolver.h"
+#include "Objects/ReferencedIds.h"
 #include "OwnedIds.h"
 
 namespace {
@@ -42,60 +46,42 @@ bool isExtension(const Orphan& orphan) {
   return !orphan.hasOwnerAsReactor && orphan.type == kvDbDwgClassMap().dwgType(KvDbDictionary::desc());
 }
 
-bool isSpace(const KvDbObjectId& id) {
-  const KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(id.database());
-  return id == spaces.modelSpaceId || id == spaces.paperSpaceId;
-}
-
-// --- keys
-
-KvString ownNameOf(const KvDbObject* object) {
-  if (const KvDbLayoutPtr it = KvDbLayout::cast(object); !it.isNull()) return it->getLayoutName();
-  if (const KvDbPlotSettingsPtr it = KvDbPlotSettings::cast(object); !it.isNull()) return it->getPlotSettingsName();
-  if (const KvDbMaterialPtr it = KvDbMaterial::cast(object); !it.isNull()) return it->name();
-  if (const KvDbVisualStylePtr it = KvDbVisualStyle::cast(object); !it.isNull()) return it->description();
-  if (const KvDbColorPtr it = KvDbColor::cast(object); !it.isNull()) return it->cmColor().getDictionaryKey();
-  return KvString();
-}
-
-// Dictionaries of named objects are recognised by the class of their first entry.
-KvString keyByContent(const KvDbDictionary* dictionary) {
-  const std::pair<const KvChar*, KvString> keys[] = {{L"AcDbLayout", ACAD_LAYOUT},
-                                                     {L"AcDbPlotSettings", ACAD_PLOTSETTINGS},
-                                                     {L"AcDbPlaceHolder", ACAD_PLOTSTYLENAME},
-                                                     {L"AcDbGroup", ACAD_GROUP},
-                                                     {L"AcDbMlineStyle", ACAD_MLINESTYLE},
-                                                     {L"AcDbMaterial", ACAD_MATERIAL_DICT},
-                                                     {L"AcDbVisualStyle", ACAD_VISUALSTYLE},
-                                                     {L"AcDbColor", ACAD_COLOR_DICT},
-                                                     {L"AcDbScale", ACAD_SCALELIST},
-                                                     {L"AcDbTableStyle", ACAD_TABLESTYLE_DICT},
-                                                     {L"AcDbMLeaderStyle", ACAD_MLEADERSTYLE},
-                                                     {L"AcDbDictionaryVar", L"AcDbVariableDictionary"}};
-  const KvDbDictionaryIteratorPtr entries = dictionary->newIterator();
-  const KvDbObjectPtr first = entries->done() ? nullptr : entries->getObject();
-  for (const auto& [className, key] : keys)
-    if (!first.isNull() && first->isA()->name() == className) return key;
-  return KvString();
-}
-
-void enter(const KvDbObjectId& dictionaryId, KvDbObject* entry) {
-  KvDbDatabase* drawing = dictionaryId.database();
-  const KvDbDictionaryPtr dictionary = dictionaryId.safeOpenObject(KvDb::kForWrite),
-                          inner = KvDbDictionary::cast(entry);
-  const bool isRoot = dictionaryId == drawing->getNamedObjectsDictionaryId();
-  KvString key = isRoot && !inner.isNull() ? keyByContent(inner) : ownNameOf(entry);
-  if (key.isEmpty() || dictionary->has(key)) key = kvDbGenerateName(entry->objectId(), drawing->appServices());
-  dictionary->setAt(key, entry);
-  if (isRoot) KvDbDrawingDictionaries::of(drawing).forgetStandardDictionaries();
-}
-
 } // namespace lost
 } // namespace
 
 // --- before any object is read
 
-void KvDwgRecovery::findLostOwners(const KvDwgObjectMap& map) {
+// Entities of model space and the current paper space only store in which they are. If the header variables are lost,
+// they get an unused id as their owner until replaceLostOwners finds it.
+void KvDwgRecovery::findSpaces() {
+  KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(database());
+  for (KvDbObjectId* space : {&spaces.modelSpaceId, &spaces.paperSpaceId})
+    if (space->isNull()) *space = database()->getKvDbObjectId(database()->handseed(), true);
+  m_modelSpace = spaces.modelSpaceId; // reading the block table replaces them
+  m_paperSpace = spaces.paperSpaceId;
+}
+
+// Finds the record of a space by its name. If it is lost, it is given the handle before that of its beginning, which it
+// usually had, since other objects may refer to it.
+void KvDwgRecovery::identifySpace(KvDbObjectId& space, const KvString& name) {
+  const auto owned = m_owned.find(space.getHandle());
+  if (space.isValid() || owned == m_owned.end()) return;
+  KvUInt64 handle = 0;
+  const auto begin = std::ranges::find(owned->second, kBlockBeginClass, &Orphan::type);
+  if (begin != owned->second.end() && !idOf(begin->id.getHandle() - KvUInt64(1)).isValid())
+    handle = begin->id.getHandle() - KvUInt64(1);
+  for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls == KvDbBlockTableRecord::desc(); }))
+    if (KvDbBlockTableImpl::spaceNamed(KvDbSymUtil::getSymbolName(id)) == KvDbBlockTableImpl::spaceNamed(name))
+      handle = id.getHandle();
+  if (handle == 0) return;
+  space = database()->getKvDbObjectId(handle, true);
+  std::vector<Orphan> entities = std::move(owned->second);
+  m_owned.erase(owned);
+  std::vector<Orphan>& all = m_owned[handle];
+  all.insert(all.end(), entities.begin(), entities.end());
+}
+
+void KvDwgRecovery::sortByOwner(const KvDwgObjectMap& map) {
   std::vector<std::pair<KvUInt32, KvDwgRecordHead>> sound;
   for (const auto& [handle, place] : map) {
     std::optional<KvDwgRecordHead> head = m_loader.headAt(place);
@@ -103,36 +89,75 @@ void KvDwgRecovery::findLostOwners(const KvDwgObjectMap& map) {
     if (head && m_loader.recordAt(place, *head))
       sound.emplace_back(place, *head);
     else
-      m_damagedTypes[handle] = head ? head->type : 0;
+      noteDamaged(handle, place, head ? head->type : KvUInt16(0));
   }
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
   KvDwgFileReader reader(m_loader, m_loader.m_lastHandle);
   for (const auto& [place, head] : sound) {
     try {
-      const bool isEntity = m_loader.getObjectClass(head.type).isDerivedFrom(KvDbEntity::desc());
+      const KvRxClass& cls = m_loader.getObjectClass(head.type);
+      const bool isEntity = cls.isDerivedFrom(KvDbEntity::desc());
       reader.openRecord(head, m_loader.m_pContainer->read(KvDwgSection::kObjects, place, head.length()));
       const auto [owner, isReactor] = reader.readOwner(isEntity);
-      if (!owner.isNull() && (!owner.isValid() || m_damagedTypes.contains(owner.getHandle())))
-        m_orphans[owner.getHandle()].push_back({idOf(head.handle), head.type, isEntity, isReactor});
+      const bool isOfBlock = implOf<lost::BlockImpl>(block)->isValidSubentityClass(&cls);
+      if (!owner.isNull())
+        m_owned[owner.getHandle()].push_back({idOf(head.handle), head.type, isEntity, isOfBlock, isReactor});
     } catch (const KvError&) { // the damage is reported when the object is read
     }
   }
-  std::erase_if(m_orphans, [&](const auto& each) { return !replaceOwner(idOf(each.first)); });
+}
+
+void KvDwgRecovery::replaceLostOwners() {
+  if (!m_loader.m_hasVariables) {
+    identifySpace(m_modelSpace, modelSpaceStr);
+    identifySpace(m_paperSpace, paperSpaceStr);
+  }
+  KvDbDrawingSpaces::of(database()).modelSpaceId = m_modelSpace; // the block table may have another one
+  KvDbDrawingSpaces::of(database()).paperSpaceId = m_paperSpace;
+  bool hasEntities = false;
+  for (auto next = m_owned.begin(); next != m_owned.end();) {
+    const auto each = next++;
+    hasEntities |= std::ranges::any_of(each->second, &Orphan::isOfBlock);
+    const KvDbObjectId id = idOf(each->first);
+    if (id.isValid() && !m_damaged.contains(each->first) && !isUnreadableOwner(id)) continue;
+    if (replaceOwner(id, each->second)) m_orphans.insert(m_owned.extract(each));
+  }
+  // Blocks can have entities although nothing is left of model space.
+  if (hasEntities && m_modelSpace.openObject().isNull())
+    replaceOwner(m_modelSpace, m_orphans[m_modelSpace.getHandle()]);
+}
+
+// The sum of a record may be right, and its contents wrong.
+bool KvDwgRecovery::isUnreadableOwner(const KvDbObjectId& id) {
+  const KvObjLoadResolver* resolver = KvObjLoadResolver::ofUnread(id);
+  if (!resolver) return false;
+  const KvUInt32 place = resolver->offset();
+  const KvUInt16 type = m_loader.headAt(place)->type;
+  const KvDbDwgClassMap& classes = kvDbDwgClassMap();
+  const bool isReplaceable =
+      type == classes.dwgType(KvDbBlockTableRecord::desc()) || type == classes.dwgType(KvDbDictionary::desc());
+  if (!isReplaceable || !id.openObject().isNull()) return false;
+  noteDamaged(id.getHandle(), place, type);
+  return true;
 }
 
 // A sound object map does not contain erased dictionaries, whose entries may still be in the file. Only that of the
 // named objects cannot have been erased.
 bool KvDwgRecovery::mayBeLostDictionary(const KvDbObjectId& id) const {
-  const auto damaged = m_damagedTypes.find(id.getHandle());
-  if (damaged == m_damagedTypes.end()) return m_isMapLost || id == database()->getNamedObjectsDictionaryId();
+  const auto damaged = m_damaged.find(id.getHandle());
+  if (damaged == m_damaged.end())
+    return m_listed.isInGap(id.getHandle()) || id == database()->getNamedObjectsDictionaryId();
   return damaged->second == 0 || damaged->second == kvDbDwgClassMap().dwgType(KvDbDictionary::desc());
 }
 
-bool KvDwgRecovery::replaceOwner(const KvDbObjectId& id) {
-  const std::vector<Orphan>& orphans = m_orphans.at(id.getHandle());
+bool KvDwgRecovery::replaceOwner(const KvDbObjectId& id, const std::vector<Orphan>& orphans) {
   KvDbObjectPtr object;
-  if (lost::isSpace(id) || std::ranges::any_of(orphans, lost::isMarker))
+  const bool isBlock = isSpace(id) || std::ranges::any_of(orphans, lost::isMarker) ||
+                       (m_damaged.contains(id.getHandle()) && std::ranges::any_of(orphans, &Orphan::isOfBlock));
+  if (isBlock) {
     object = KvDbBlockTableRecord::createObject();
-  else if (mayBeLostDictionary(id) && std::ranges::any_of(orphans, lost::isEntry))
+    m_loader.noteLostEntity(); // its list of entities is lost, too
+  } else if (mayBeLostDictionary(id) && std::ranges::any_of(orphans, lost::isEntry))
     object = KvDbDictionary::createObject();
   else
     return false;
@@ -143,6 +168,7 @@ bool KvDwgRecovery::replaceOwner(const KvDbObjectId& id) {
 }
 
 void KvDwgRecovery::putInPlace(KvDbObject* object, const KvDbObjectId& id) {
+  m_hasLosses = true;
   id->setFlags(0, kObjectLeftOnDisk);
   id->bindObject(object);
   m_loader.markClosed(object);
@@ -155,7 +181,7 @@ void KvDwgRecovery::putInPlace(KvDbObject* object, const KvDbObjectId& id) {
 // If the object map is sound, a table record that it does not contain has been erased and is not lost.
 bool KvDwgRecovery::isLost(const KvDbObjectId& id) const {
   if (id.isNull()) return false;
-  return id.isValid() ? id.objectLeftOnDisk() && m_damagedTypes.contains(id.getHandle()) : m_isMapLost;
+  return id.isValid() ? id.objectLeftOnDisk() && m_damaged.contains(id.getHandle()) : m_listed.isInGap(id.getHandle());
 }
 
 void KvDwgRecovery::replaceLostRecords() {
@@ -206,8 +232,8 @@ void KvDwgRecovery::nameLostBlocks() {
       if (lost::isMarker(orphan))
         (orphan.type == kBlockBeginClass ? impl->m_BlockBeginId : impl->m_BlockEndId) = orphan.id;
     if (impl->m_BlockBeginId.objectLeftOnDisk()) impl->m_BlockBeginId->readObject();
-    if (lost::isSpace(id))
-      impl->setNameFromDXF(id == database()->getModelSpaceId() ? modelSpaceStr : paperSpaceStr, m_loader.getDwgVer());
+    if (isSpace(id))
+      impl->setNameFromDXF(id == m_modelSpace ? modelSpaceStr : paperSpaceStr, m_loader.getDwgVer());
     else if (impl->baseName().isEmpty())
       impl->setNameFromDXF(kvDbGenerateName(id, database()->appServices()), m_loader.getDwgVer());
     else if (kvdbIsAnonymousName(impl->baseName()))
@@ -234,16 +260,20 @@ void KvDwgRecovery::refillBlock(KvDbBlockTableRecord* block, const std::vector<O
 // --- when the tables are there
 
 void KvDwgRecovery::refillLostOwners() {
+  const KvDbSymbolTablePtr table = database()->getBlockTableId().safeOpenObject();
   for (const auto& [handle, orphans] : m_orphans) {
     const KvDbObjectId id = idOf(handle);
     const KvDbObjectPtr owner = id.openObject();
     if (owner.isNull()) continue;
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(owner);
-    // the block table does not contain the block, so these are remains of a purged one
-    if (!block.isNull() && !id->flags(kOwnedMark)) {
-      id->erasePermanently();
-      continue;
+    if (!block.isNull() && !isSpace(id) && !table->has(id)) {
+      if (!m_damaged.contains(handle)) { // remains of a purged block
+        id->erasePermanently();
+        continue;
+      }
+      addRecord(table->objectId(), id); // the table is older than the block
     }
+    if (!block.isNull()) m_loader.addReference(id, KvDb::kHardOwnershipRef);
     m_loader.addReference(owner->extensionDictionary(), KvDb::kHardOwnershipRef);
     block.isNull() ? refillDictionary(id, orphans) : refillBlock(block, orphans);
   }
@@ -253,12 +283,66 @@ void KvDwgRecovery::refillDictionary(const KvDbObjectId& id, const std::vector<O
   for (const Orphan& orphan : orphans) {
     const KvDbObjectPtr entry = lost::isEntry(orphan) ? orphan.id.openObject(KvDb::kForWrite) : nullptr;
     if (entry.isNull()) continue;
-    lost::enter(id, entry);
+    kvdbEnterLost(id, entry);
     m_loader.addReference(orphan.id, KvDb::kSoftOwnershipRef);
   }
 }
 
 // --- when all is read
+
+// An object that is neither in the object map nor found is only known from its owner.
+void KvDwgRecovery::reportMissing() {
+  if (m_listed.gaps.empty()) return;
+  const auto isMissing = [this](KvDb::ReferenceType kind, const KvDbObjectId& id) {
+    const bool isOwned = kind == KvDb::kSoftOwnershipRef || kind == KvDb::kHardOwnershipRef;
+    return isOwned && !id.isNull() && !id->flags(kErasedMask) && !id.isValid() && m_listed.isInGap(id.getHandle());
+  };
+  for (const KvDbObjectId& id : idsOf([](const KvRxClass*) { return true; })) {
+    const KvDbObjectPtr object = id.objectLeftOnDisk() ? nullptr : id.openObject();
+    if (object.isNull()) continue;
+    for (const KvDbObjectId& missing : kvdbReferencedIds(object, isMissing)) {
+      if (missing->flags(kErasedMask)) continue; // listed twice
+      reportLost(KvError_DwgDamaged(L"its record is lost"), missing.getHandle(), 0);
+      missing->erasePermanently();
+    }
+  }
+}
+
+// Objects that no other one owns are usually remains of erased ones, and are left out without a report.
+void KvDwgRecovery::reportLeftOut() {
+  reportMissing();
+  std::unordered_map<KvUInt64, KvUInt64> owners;
+  for (const auto* lists : {&m_orphans, &m_owned})
+    for (const auto& [owner, objects] : *lists)
+      for (const Orphan& each : objects) owners[each.id.getHandle()] = owner;
+  const auto hasLostOwner = [&](KvUInt64 handle) {
+    constexpr int kMostOwners = 100; // there may be a ring of them
+    for (int level = 0; level < kMostOwners; ++level) {
+      const auto owner = owners.find(handle);
+      if (owner == owners.end()) return m_hasLosses; // it has none, or its class is lost
+      handle = owner->second;
+      const KvDbObjectId id = idOf(handle);
+      if (m_damaged.contains(handle) || (!id.isValid() && m_listed.isInGap(handle))) return true;
+      if (!id.isNull() && !KvObjLoadResolver::ofUnread(id)) return id->flags(kErasedPermanently) != 0;
+    }
+    return false;
+  };
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
+    const KvDbObjectId id = it.getCurrentObjectId();
+    if (!KvObjLoadResolver::ofUnread(id)) continue;
+    const KvUInt64 handle = id.getHandle();
+    if (m_damaged.contains(handle))
+      reportLost(KvError_DwgDamaged(L"its record is lost"), handle, m_damaged.at(handle));
+    else if (hasLostOwner(handle))
+      damaged(KvError_DwgDamaged(L"its owner is lost"), kvDbGetObjectIdName(id));
+  }
+}
+
+void KvDwgRecovery::reportOrphans() const {
+  if (!m_hasLosses) return;
+  for (const KvDbObjectId& id : idsOf([](const KvRxClass*) { return true; }))
+    if (id->isObjectEffectivelyErased()) damaged(KvError_DwgDamaged(L"its owner is lost"), kvDbGetObjectIdName(id));
+}
 
 // Finds the owner of each new dictionary by searching for the object that refers to it as its owner. If there is none,
 // the dictionary is added to the named objects.
@@ -281,5 +365,5 @@ void KvDwgRecovery::placeLostDictionaries() {
   }
   for (const auto& [handle, orphans] : m_orphans)
     if (const KvDbObjectId id = idOf(handle); isWithoutOwner(id) && !root.isErased())
-      lost::enter(root, id.safeOpenObject(KvDb::kForWrite));
+      kvdbEnterLost(root, id.safeOpenObject(KvDb::kForWrite));
 }

@@ -85,22 +85,121 @@ KvDwgBytes KvDwgObjectMapWriter::bytes(KvUInt32 addedToPlaces) const {
   return out;
 }
 
+// --- reading
+
+namespace {
+
+constexpr KvChar kPart[] = L"object map";
+constexpr KvUInt32 kAnyPlace = ~KvUInt32(0);
+
+// Appends the entries of the next block. Returns false for the empty block.
+inline bool takeBlock(KvDwgByteReader& in, KvDwgObjectMap& map, KvUInt32 endOfPlaces, KvUInt64 mostObjects) {
+  const size_t size = swapped(KvDwgByteReader(in).u16());
+  const KvDwgByteSpan block = in.take(size);
+  in.require(size >= 2 && swapped(in.u16()) == kvDwgCrc16(block));
+  KvUInt64 handle = 0, place = 0;
+  for (KvDwgByteReader pairs(block.subspan(2), kPart); pairs.left();) {
+    handle += takeStep(pairs, 0);
+    place += takeStep(pairs, kNegative);
+    in.require(handle > (map.empty() ? 0 : map.back().handle) && place < endOfPlaces && map.size() < mostObjects);
+    map.push_back({handle, static_cast<KvUInt32>(place)});
+  }
+  return size > 2;
+}
+
+size_t sizeOfBlock(KvDwgByteSpan bytes) { // with its CRC
+  return bytes.size() < 2 ? 4 : size_t(swapped(kvDwgNumberAt<KvUInt16>(bytes.data()))) + 2;
+}
+
+// If there is a sound block, appends its entries and removes it from `bytes`.
+bool takeSoundBlock(KvDwgByteSpan& bytes, KvDwgObjectMap& map, KvUInt64 mostObjects) {
+  constexpr size_t kLongest = 2 * kLargestBlock; // other programs write no longer ones either
+  const size_t size = sizeOfBlock(bytes), known = map.size();
+  if (size < 4 || size > std::min(bytes.size(), kLongest) ||
+      swapped(kvDwgNumberAt<KvUInt16>(&bytes[size - 2])) != kvDwgCrc16(bytes.first(size - 2)))
+    return false;
+  try {
+    KvDwgByteReader in(bytes, kPart);
+    takeBlock(in, map, kAnyPlace, mostObjects);
+  } catch (const KvError_DwgDamaged&) {
+    map.resize(known);
+    return false;
+  }
+  bytes = bytes.subspan(size);
+  return true;
+}
+
+// A choice of pages that is sound so far.
+struct Way {
+  std::vector<size_t> chosen{};
+  KvDwgBytes unread{}; // the start of a block that goes on in the next page
+  KvUInt64 lastHandle = 0;
+  bool isComplete = false;
+
+  bool goOn(size_t state, const KvDwgBytes& page, KvUInt64 mostObjects) { // false if the page does not fit
+    chosen.push_back(state);
+    KvDwgByteWriter(unread).bytes(page);
+    KvDwgByteSpan rest = unread;
+    KvDwgObjectMap map{{lastHandle, 0}};
+    while (!isComplete && sizeOfBlock(rest) <= rest.size()) {
+      const size_t known = map.size();
+      if (!takeSoundBlock(rest, map, mostObjects)) return false;
+      isComplete = map.size() == known;
+    }
+    lastHandle = map.back().handle;
+    unread = KvDwgBytes(rest.begin(), rest.end());
+    return true;
+  }
+};
+
+} // namespace
+
 KvDwgObjectMap kvDwgReadObjectMap(KvDwgByteSpan bytes, KvUInt32 endOfPlaces, KvUInt64 mostObjects) {
-  constexpr KvChar kPart[] = L"object map";
   KvDwgObjectMap map;
   map.reserve(bytes.size() / 2); // the maximum; unused memory is never touched
   kvrxPreferLargePages(map.data(), map.capacity() * sizeof(KvDwgObjectPlace));
-  for (KvDwgByteReader in(bytes, kPart);;) {
-    const size_t size = swapped(KvDwgByteReader(in).u16());
-    const KvDwgByteSpan block = in.take(size);
-    in.require(size >= 2 && swapped(in.u16()) == kvDwgCrc16(block));
-    if (size == 2) return map;
-    KvUInt64 handle = 0, place = 0;
-    for (KvDwgByteReader pairs(block.subspan(2), kPart); pairs.left();) {
-      handle += takeStep(pairs, 0);
-      place += takeStep(pairs, kNegative);
-      in.require(handle > (map.empty() ? 0 : map.back().handle) && place < endOfPlaces && map.size() < mostObjects);
-      map.push_back({handle, static_cast<KvUInt32>(place)});
-    }
+  for (KvDwgByteReader in(bytes, kPart); takeBlock(in, map, endOfPlaces, mostObjects);) {
   }
+  return map;
+}
+
+KvDwgMapRemains kvDwgReadMapRemains(KvDwgByteSpan bytes, KvUInt64 mostObjects) {
+  KvDwgMapRemains remains;
+  KvDwgObjectMap& map = remains.entries;
+  bool isLost = false; // what lies before the next block
+  const auto endGap = [&](size_t known, KvUInt64 next) {
+    remains.gaps.push_back({known ? map[known - 1].handle : 0, next});
+  };
+  while (!bytes.empty()) {
+    const size_t known = map.size();
+    if (!takeSoundBlock(bytes, map, mostObjects)) {
+      bytes = bytes.subspan(1);
+      isLost = true;
+      continue;
+    }
+    const bool isEnd = map.size() == known;
+    if (std::exchange(isLost, false)) endGap(known, isEnd ? ~KvUInt64(0) : map[known].handle);
+    if (isEnd) return remains;
+  }
+  endGap(map.size(), ~KvUInt64(0));
+  return remains;
+}
+
+std::vector<size_t> kvDwgChooseMapPages(const std::vector<std::vector<KvDwgBytes>>& pages, KvUInt64 mostObjects) {
+  std::vector<Way> ways(1);
+  Way best;
+  for (const std::vector<KvDwgBytes>& states : pages) {
+    std::vector<Way> longer;
+    for (size_t state = 0; state < states.size(); ++state)
+      for (Way way : ways) {
+        if (!way.goOn(state, states[state], mostObjects)) continue;
+        if (!way.isComplete) {
+          longer.push_back(std::move(way));
+          break; // what follows does not depend on the pages before this one
+        }
+        if (way.lastHandle >= best.lastHandle) best = std::move(way);
+      }
+    ways = std::move(longer);
+  }
+  return best.chosen;
 }

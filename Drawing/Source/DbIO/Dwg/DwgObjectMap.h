@@ -34,3 +34,22 @@ private:
 // Throws KvError_DwgDamaged if the map is damaged, contains a handle twice, contains a position of `endOfPlaces` or
 // more, or has more than `mostObjects` entries.
 KvDwgObjectMap kvDwgReadObjectMap(KvDwgByteSpan bytes, KvUInt32 endOfPlaces, KvUInt64 mostObjects = ~KvUInt64(0));
+
+// --- for damaged files
+
+struct KvDwgMapRemains {
+  KvDwgObjectMap entries; // of the undamaged blocks; the positions are not checked
+  struct Gap {
+    KvUInt64 after, before; // the handles of the entries beside it
+  };
+  std::vector<Gap> gaps;
+  bool isInGap(KvUInt64 handle) const {
+    return std::ranges::any_of(gaps, [&](const Gap& gap) { return handle > gap.after && handle < gap.before; });
+  }
+};
+KvDwgMapRemains kvDwgReadMapRemains(KvDwgByteSpan bytes, KvUInt64 mostObjects);
+
+// For each page of an object map, `pages` has the states of several saves. Returns the index of each page's state in
+// the newest sound map, which is the one with the highest handle, since handles are never used again. If two are equal,
+// it is the one with the later states. Empty if there is no sound map.
+std::vector<size_t> kvDwgChooseMapPages(const std::vector<std::vector<KvDwgBytes>>& pages, KvUInt64 mostObjects);

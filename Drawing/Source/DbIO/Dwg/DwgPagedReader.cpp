@@ -213,45 +213,121 @@ private:
 
   // --- without the maps, which are at the end: a truncated file has none. Each page has the id of its section and
   // its place in it. The first sections have fixed ids, and the head of the file has the places of the plain ones.
-  // Pages lie in any order. Some programs leave old pages in the file; of several for one place, the last is used,
-  // since new pages go to the end if there is no room for them elsewhere.
+  // Pages lie in any order. Some programs leave old pages in the file, and put new ones into earlier gaps.
+
+  using Rivals =
+      std::map<KvUInt32, std::vector<Page>>; // several pages for one place in a section, as the file has them
+  struct FoundSection {
+    Section section; // of rivals, it has the last one
+    Rivals rivals;
+  };
 
   void findSectionsWithoutMaps() {
     m_sections = {};
+    m_mayBeOld = true;
     const KvDwgBytes file = fromFile(0, fileSize(), L"file");
-    for (auto& [id, section] : findDataPages(file)) {
+    Rivals rivals[kSectionCount];
+    for (auto& [id, found] : findDataPages(file)) {
+      Section& section = found.section;
       const std::optional<KvDwgSection> name = id - 1 < kNumFixedIds ? kSectionsById[id - 1]
                                                : section.isPacked
                                                    ? bulkData(section)
                                                    : plainSectionAt(file, section.pages.front().placeInFile);
       if ((name == kBulkData || name == kVbaProject) && !isWhole(section)) continue; // they cannot be repaired
-      if (name && section.isPlausible() && section.size > size(*name)) sectionOf(*name) = std::move(section);
+      if (!name || !section.isPlausible() || section.size <= size(*name)) continue;
+      sectionOf(*name) = std::move(section);
+      rivals[size_t(*name)] = std::move(found.rivals);
     }
+    chooseMapPages(rivals[size_t(kHandles)]);
+    chooseObjectPages(rivals[size_t(kObjects)]);
   }
 
-  static std::map<KvUInt32, Section> findDataPages(const KvDwgBytes& file) {
-    std::map<KvUInt32, Section> sections;
-    std::map<std::pair<KvUInt32, KvUInt32>, Page> pages; // by section and position
+  static std::map<KvUInt32, FoundSection> findDataPages(const KvDwgBytes& file) {
+    std::map<KvUInt32, FoundSection> sections;
     for (KvUInt64 place = kFirstPage; place + kDataHeadSize < file.size(); place += kAlignment) {
       const DataHead head = dataHeadOf(&file[place], static_cast<KvUInt32>(place));
       if (head.kind != kDataPage) continue;
       const auto stored =
           static_cast<KvUInt32>(std::min<KvUInt64>(head.storedSize, file.size() - place - kDataHeadSize));
-      Section& section = sections[head.section];
-      if (stored && plainSectionAt(file, place)) section = {0, stored, false, {}};
+      auto& [section, pages] = sections[head.section];
+      if (stored && plainSectionAt(file, place)) section = {0, stored, false, {}}, pages.clear();
       if (head.placeInSection % section.pageSize || head.placeInSection > ~section.pageSize) continue;
       if (!section.isPacked && !plainSectionAt(file, place)) continue;
-      pages[{head.section, head.placeInSection}] = {static_cast<KvUInt32>(place), stored, head.placeInSection};
+      pages[head.placeInSection].push_back({static_cast<KvUInt32>(place), stored, head.placeInSection});
       if (stored <= 2 * kPageSize) place += stored / kAlignment * kAlignment;
     }
-    for (auto& [key, page] : pages) {
-      Section& section = sections[key.first];
-      if (!section.isPacked && !section.pages.empty()) continue; // an old page from before the plain one was found
-      section.size = page.placeInSection + section.pageSize;
-      section.pages.push_back(std::move(page));
+    std::erase_if(sections, [](const auto& each) { return each.second.rivals.empty(); });
+    for (auto& [id, found] : sections) {
+      for (const auto& [place, pages] : found.rivals) found.section.pages.push_back(pages.back());
+      found.section.size = found.section.pages.back().placeInSection + found.section.pageSize;
+      std::erase_if(found.rivals, [](const auto& each) { return each.second.size() == 1; });
     }
-    std::erase_if(sections, [](const auto& each) { return each.second.pages.empty(); });
     return sections;
+  }
+
+  // In a made-up file, many small pages could claim one place, and unpacking all of them would take too long.
+  static bool canBeUnpacked(const Section& section, const Rivals& rivals) {
+    Section all = {0, section.pageSize, section.isPacked, section.pages};
+    for (const auto& [place, pages] : rivals) all.pages.insert(all.pages.end(), pages.begin(), pages.end());
+    const KvUInt64 size = KvUInt64(all.pages.size()) * all.pageSize;
+    all.size = static_cast<KvUInt32>(std::min<KvUInt64>(size, ~KvUInt32(0)));
+    return all.isPlausible();
+  }
+
+  void chooseMapPages(const Rivals& rivals) {
+    Section& section = sectionOf(kHandles);
+    if (rivals.empty() || !canBeUnpacked(section, rivals)) return;
+    std::vector<std::vector<KvDwgBytes>> states;
+    const auto statesOf = [&](const Page& page) {
+      const auto found = rivals.find(page.placeInSection);
+      return found == rivals.end() ? std::vector{page} : found->second;
+    };
+    for (const Page& page : section.pages) {
+      states.emplace_back();
+      for (const Page& state : statesOf(page)) (void)load(section, state, states.back().emplace_back());
+    }
+    const std::vector<size_t> chosen = kvDwgChooseMapPages(states, mostObjects());
+    for (size_t i = 0; i < chosen.size(); ++i) section.pages[i] = statesOf(section.pages[i])[chosen[i]];
+  }
+
+  // Uses the page in which most entries of the object map lead to an undamaged record with their handle.
+  void chooseObjectPages(const Rivals& rivals) {
+    Section& section = sectionOf(kObjects);
+    if (rivals.empty() || !canBeUnpacked(section, rivals)) return;
+    KvDwgObjectMap map = remainsOfMap().entries;
+    std::erase_if(map, [&](const KvDwgObjectPlace& entry) { return entry.place >= section.size; });
+    std::ranges::sort(map, {}, &KvDwgObjectPlace::place);
+    KvUInt64 budget = 1u << 30; // bytes of records to check, since made-up ones could overlap
+    for (Page& page : section.pages) {
+      const auto found = rivals.find(page.placeInSection);
+      if (found == rivals.end()) continue;
+      const Page* best = nullptr;
+      size_t most = 0;
+      for (const Page& rival : found->second) {
+        page = rival;
+        (void)load(section, rival, page.content.emplace());
+        const size_t numSound = numSoundRecords(map, page.placeInSection, budget);
+        if (best && numSound < most) continue;
+        best = &rival;
+        most = numSound;
+      }
+      page = *best; // its content is unpacked again when it is needed, which reports damage
+    }
+  }
+
+  // `map` is sorted by position.
+  size_t numSoundRecords(const KvDwgObjectMap& map, KvUInt32 page, KvUInt64& budget) {
+    const auto isSound = [&](const KvDwgObjectPlace& entry) {
+      const std::optional<KvDwgRecordHead> record = recordHeadAt(entry.place, head().version);
+      if (!record || record->handle != entry.handle || record->length() > budget) return false;
+      budget -= record->length();
+      return kvDwgEndsWithCrc(read(kObjects, entry.place, record->length()));
+    };
+    auto first = std::ranges::lower_bound(map, page, {}, &KvDwgObjectPlace::place);
+    if (first != map.begin()) --first; // may extend into this page
+    const auto last =
+        std::ranges::lower_bound(first, map.end(), page + sectionOf(kObjects).pageSize, {}, &KvDwgObjectPlace::place);
+    return static_cast<size_t>(std::count_if(first, last, isSound));
   }
 
   static std::optional<KvDwgSection> plainSectionAt(const KvDwgBytes& file, KvUInt64 page) {

@@ -6,8 +6,10 @@
 #include "Blocks/DbDrawingSpaces.h"
 #include "DbSymUtl.h"
 #include "Objects/ReferenceCheck.h"
+#include "Objects/ReferencedIds.h"
 #include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
+#include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbSymbolTableRecord.h"
@@ -30,45 +32,66 @@ void KvDwgRecovery::resetVariables() {
 void KvDwgRecovery::recoverStructure() {
   const KvDwgObjectMap map = recoverObjectMap();
   m_loader.leaveOnDisk(map);
-  findLostOwners(map);
+  findSpaces();
+  sortByOwner(map);
   recoverTables();
   recoverNamedObjects();
   refillLostOwners();
 }
 
-// Searches the file for objects whose entry in the object map does not lead to an undamaged file record with their
-// handle. If none is found, the entry is kept, and the damage is reported when the object is opened.
+// Searches the file for objects whose entry in the object map is lost, or does not lead to an undamaged file record
+// with their handle. If none is found, the entry is kept, and the damage is reported when the object is opened. Others
+// that the file contains have been erased.
 KvDwgObjectMap KvDwgRecovery::recoverObjectMap() {
-  const auto search = [this] {
-    return kvDwgFindRecords(m_loader.m_pContainer->whole(KvDwgSection::kObjects), m_loader.getDwgVer());
-  };
-  KvDwgObjectMap listed, map, doubtful;
+  KvDwgContainer& file = *m_loader.m_pContainer;
   try {
-    listed = m_loader.m_pContainer->objectMap();
+    m_listed.entries = file.objectMap();
   } catch (const KvError_DwgDamaged& damage) {
     damaged(damage, KvString(), msgRebuilt);
-    m_isMapLost = true;
-    return search();
+    m_listed = file.remainsOfMap();
   }
-  for (const KvDwgObjectPlace& entry : listed) {
+  KvDwgObjectMap map, doubtful;
+  for (const KvDwgObjectPlace& entry : m_listed.entries) {
     const std::optional<KvDwgRecordHead> head = m_loader.headAt(entry.place);
     const bool isSound = head && head->handle == entry.handle && m_loader.recordAt(entry.place, *head);
     (isSound ? map : doubtful).push_back(entry);
   }
-  if (doubtful.empty()) return map;
+  if (file.mayBeOld() && !m_listed.entries.empty()) { // handles are never used again
+    m_newestListed = m_listed.entries.back().handle;
+    m_listed.gaps.push_back({m_newestListed, ~KvUInt64(0)});
+  }
+  if (doubtful.empty() && m_listed.gaps.empty()) return map;
 
-  const KvDwgObjectMap found = search();
-  for (const KvDwgObjectPlace& entry : doubtful)
-    if (std::ranges::binary_search(found, entry.handle, {}, &KvDwgObjectPlace::handle))
-      damaged(KvError_DwgDamaged(L"object map"), KvDbHandle(entry.handle).ascii(), msgCorrected);
-  map.insert(map.end(), found.begin(), found.end());
+  for (const KvDwgObjectPlace& found : kvDwgFindRecords(file.whole(KvDwgSection::kObjects), m_loader.getDwgVer())) {
+    const bool isListed = std::ranges::binary_search(doubtful, found.handle, {}, &KvDwgObjectPlace::handle);
+    if (isListed) damaged(KvError_DwgDamaged(L"object map"), kvDbGetHandleName(found.handle), msgCorrected);
+    if (!isListed && !m_listed.isInGap(found.handle)) continue;
+    map.push_back(found);
+    m_found.insert(found.handle);
+  }
   map.insert(map.end(), doubtful.begin(), doubtful.end());
   kvDwgSortObjectMap(map);
   return map;
 }
 
+void KvDwgRecovery::reportUnreadable(const KvError& error, KvUInt32 place) {
+  const std::optional<KvDwgRecordHead> head = m_loader.headAt(place);
+  const auto listed = m_damagedHandles.find(place);
+  reportLost(error, listed != m_damagedHandles.end() ? listed->second : head ? head->handle : 0, head ? head->type : 0);
+}
+
+void KvDwgRecovery::reportLost(const KvError& error, KvUInt64 handle, KvUInt16 type) {
+  m_hasLosses = true;
+  damaged(error, handle ? kvDbGetHandleName(handle) : KvString());
+  try {
+    if (!m_loader.getObjectClass(type).isDerivedFrom(KvDbEntity::desc())) return;
+  } catch (const KvError&) { // it may have been one
+  }
+  m_loader.noteLostEntity();
+}
+
 // Returns the ids of objects by their class, without reading the objects.
-KvDbObjectIdArray KvDwgRecovery::idsOf(const std::function<bool(const KvRxClass*)>& isWanted) {
+KvDbObjectIdArray KvDwgRecovery::idsOf(const std::function<bool(const KvRxClass*)>& isWanted) const {
   KvDbObjectIdArray ids;
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
@@ -86,7 +109,7 @@ KvDbObjectIdArray KvDwgRecovery::idsOf(const std::function<bool(const KvRxClass*
 }
 
 void KvDwgRecovery::placeOrphans() {
-  if (m_loader.getDwgVer() <= KvDb::vAC15) recoverEntityLists();
+  m_loader.getDwgVer() <= KvDb::vAC15 ? recoverEntityLists() : completeOldOwners();
   placeLostDictionaries();
 }
 
@@ -94,9 +117,6 @@ void KvDwgRecovery::placeOrphans() {
 
 void KvDwgRecovery::recoverTables() {
   KvDbDrawingTables& tables = KvDbDrawingTables::of(database());
-  const KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(database());
-  const KvDbObjectId modelSpace = spaces.modelSpaceId,
-                     paperSpace = spaces.paperSpaceId; // reading the table replaces them
   KvDbObjectIdArray missing;
   for (const KvDbDrawingTables::Slot& slot : tables.slots()) {
     if (!slot.cls || slot.id->objectClass() == slot.cls) continue;
@@ -109,11 +129,12 @@ void KvDwgRecovery::recoverTables() {
     if (slot.id->isNull()) missing.push_back(*slot.id = database()->addKvDbObject(KvDbObjectPtr(slot.cls->create())));
   }
   replaceLostRecords();
+  replaceLostOwners();
   nameLostBlocks();
   for (const KvDbObjectId& table : missing) refillTable(table);
   for (const KvDbDrawingTables::Slot& slot : tables.slots())
     if (slot.cls && !slot.id->isErased()) weedTable(*slot.id);
-  recoverSpaces(modelSpace, paperSpace);
+  recoverSpaces();
   listRecords();
 }
 
@@ -133,15 +154,18 @@ void KvDwgRecovery::listRecords() {
 }
 
 // The record of a space may be intact although the block table does not name it.
-void KvDwgRecovery::recoverSpaces(const KvDbObjectId& modelSpace, const KvDbObjectId& paperSpace) {
+void KvDwgRecovery::recoverSpaces() {
   using Table = KvDbBlockTableImpl;
   Table* table = implOf<Table>(KvDbBlockTablePtr(database()->getBlockTableId().safeOpenObject()));
-  for (const auto& [which, filed] : {std::pair(Table::kModelSpace, modelSpace), {Table::kPaperSpace, paperSpace}}) {
+  for (const auto& [which, filed] : {std::pair(Table::kModelSpace, m_modelSpace), {Table::kPaperSpace, m_paperSpace}}) {
     const auto isIt = [which = which](const KvDbObjectId& id) {
       return Table::spaceNamed(KvDbSymUtil::getSymbolName(id)) == which;
     };
     const KvDbObjectId listed = table->space(which);
-    if (!listed.isErased() && isIt(listed)) continue;
+    if (!listed.isErased() && isIt(listed)) {
+      table->setSpace(which, listed); // also of the drawing
+      continue;
+    }
     KvDbObjectId found;
     for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls == KvDbBlockTableRecord::desc(); }))
       if (found.isNull() && isIt(id)) found = id;
@@ -182,7 +206,14 @@ void KvDwgRecovery::addRecord(const KvDbObjectId& tableId, const KvDbObjectId& i
     const KvDbSymbolTableRecordPtr record = id.openObject(KvDb::kForWrite);
     if (record.isNull()) return;
     id->setOwnerId(KvDbObjectId());
-    KvDbSymbolTablePtr(tableId.safeOpenObject(KvDb::kForWrite))->add(record);
+    const KvDbSymbolTablePtr table = tableId.safeOpenObject(KvDb::kForWrite);
+    if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(record);
+        !block.isNull() && table->has(block->getName())) { // the number of an anonymous block is in its beginning
+      const bool isAnonymous = kvdbIsAnonymousName(block->getName());
+      implOf<KvDbBlockTableRecordImpl>(block)->setNameFromDXF(
+          isAnonymous ? block->getName().left(2) : kvDbGenerateName(id, database()->appServices()), KvDb::kDHL_CURRENT);
+    }
+    table->add(record);
     m_loader.addReference(id, KvDb::kSoftOwnershipRef);
   } catch (const KvError& error) {
     damaged(error, kvDbGetObjectIdName(id));
@@ -200,6 +231,47 @@ void KvDwgRecovery::recoverNamedObjects() {
       root = id;
 }
 
+// The record that was found in place of a damaged one may be an older one of the same object, and so may all records if
+// the object map is an old one. Their lists lack newer entries. Other entries that they lack may have been erased.
+void KvDwgRecovery::completeOldOwners() {
+  for (const auto& [handle, objects] : m_owned) {
+    const KvDbObjectId owner = idOf(handle);
+    const bool isFound = m_found.contains(handle);
+    const KvUInt64 newest = isFound ? newestOwnedBy(owner) : 0;
+    for (const Orphan& each : objects) {
+      const KvUInt64 entry = each.id.getHandle();
+      const bool isMissing = entry > m_newestListed || (isFound && (entry > newest || !m_listed.isInGap(entry)));
+      if (!isMissing || !KvObjLoadResolver::ofUnread(each.id)) continue;
+      if (each.isEntity)
+        addToOwner(each.id);
+      else if (owner.objectClass() == KvDbDictionary::desc())
+        refillDictionary(owner, {each});
+    }
+  }
+  m_loader.readListedObjects();
+}
+
+KvUInt64 KvDwgRecovery::newestOwnedBy(const KvDbObjectId& owner) const {
+  KvUInt64 newest = 0;
+  if (const KvDbObjectPtr object = owner.openObject(); !object.isNull())
+    for (const KvDbObjectId& id : kvdbOwnedIds(object)) newest = std::max<KvUInt64>(newest, id.getHandle());
+  return newest;
+}
+
+// Adds an entity to the list of the owner that it stores. Returns false if that has no such list.
+bool KvDwgRecovery::addToOwner(const KvDbObjectId& id) {
+  const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject(KvDb::kForWrite));
+  if (entity.isNull()) return false;
+  implOf<KvDbEntityImpl>(entity)->detachEntityStub();
+  const KvDbObjectPtr owner = entity->ownerId().openObject(KvDb::kForWrite);
+  KvEntityContainer* list = owner.isNull() ? nullptr : KvDbSystemInternals::getImpl(owner)->entContainer();
+  if (!list || !list->isValidSubentityClass(entity->isA())) return false;
+  id->setOwnerId(KvDbObjectId());
+  list->append(entity);
+  m_loader.addReference(id, KvDb::kHardOwnershipRef);
+  return true;
+}
+
 // --- entity lists. Up to AC1015, entities are found through the links of their neighbours, from both ends of a list.
 // Entities between two damaged ones can only be found through the owner that they store.
 
@@ -215,19 +287,10 @@ void KvDwgRecovery::recoverEntityLists() {
     if (!id.objectLeftOnDisk()) complete(id);
 
   for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls->isDerivedFrom(KvDbEntity::desc()); })) {
-    if (!id.objectLeftOnDisk()) continue; // it has been read with its list
-    const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject(KvDb::kForWrite));
-    if (entity.isNull()) continue;
-    implOf<KvDbEntityImpl>(entity)->detachEntityStub();
-    const KvDbObjectPtr owner = entity->ownerId().openObject(KvDb::kForWrite);
-    KvEntityContainer* list = owner.isNull() ? nullptr : KvDbSystemInternals::getImpl(owner)->entContainer();
-    if (!list || !list->isValidSubentityClass(entity->isA())) {
-      if (!id->flags(kOwnedMark)) id->erasePermanently(); // otherwise it ends a sequence, and belongs to no list
-      continue;
-    }
-    id->setOwnerId(KvDbObjectId());
-    list->append(entity);
-    m_loader.addReference(id, KvDb::kHardOwnershipRef);
+    if (!id.objectLeftOnDisk()) continue;                                              // it has been read with its list
+    if (id.openObject().isNull() || addToOwner(id) || id->flags(kOwnedMark)) continue; // that ends a sequence
+    if (m_hasLosses) damaged(KvError_DwgDamaged(L"its owner is lost"), kvDbGetObjectIdName(id));
+    id->erasePermanently();
   }
   m_loader.readListedObjects();
 }

@@ -4,6 +4,8 @@
 #pragma once
 
 #include "DwgLoader.h"
+#include <set>
+#include <unordered_map>
 
 class KvDbBlockTableRecord;
 
@@ -17,11 +19,18 @@ public:
   void recoverStructure();
   // Adds objects to their owners that no owner lists. Called after all objects that can be reached have been read.
   void placeOrphans();
+  // Reports the undamaged objects that have not been read because their owner is lost.
+  void reportLeftOut();
+  // The same for objects that were read since others refer to them. Called after the former have been removed.
+  void reportOrphans() const;
+  void reportUnreadable(const KvError& error, KvUInt32 place);
 
-  struct Orphan { // an undamaged object whose owner is lost
+  struct Orphan { // an undamaged object whose owner may be lost
     KvDbObjectId id;
     KvUInt16 type;
-    bool isEntity, hasOwnerAsReactor;
+    bool isEntity;
+    bool isOfBlock; // an entity that only a block can own
+    bool hasOwnerAsReactor;
   };
 
 private:
@@ -29,25 +38,38 @@ private:
   void damaged(const KvError& error, const KvString& subject = KvString(), KvMessage repair = msgRemoved) const {
     m_loader.damaged(error, subject, repair);
   }
+  void noteDamaged(KvUInt64 handle, KvUInt32 place, KvUInt16 type) {
+    m_damaged[handle] = type;
+    m_damagedHandles[place] = handle;
+  }
+  void reportLost(const KvError& error, KvUInt64 handle, KvUInt16 type);
   KvDbObjectId idOf(KvUInt64 handle) const { return database()->getKvDbObjectId(handle); }
-  KvDbObjectIdArray idsOf(const std::function<bool(const KvRxClass*)>& isWanted);
+  KvDbObjectIdArray idsOf(const std::function<bool(const KvRxClass*)>& isWanted) const;
 
   // --- what leads to the objects
   KvDwgObjectMap recoverObjectMap();
   void recoverTables();
   void weedTable(const KvDbObjectId& tableId);
-  void recoverSpaces(const KvDbObjectId& modelSpace,
-                     const KvDbObjectId& paperSpace); // as the header variables have them
+  void recoverSpaces();
   void listRecords();
   void addRecord(const KvDbObjectId& table, const KvDbObjectId& record);
   void refillTable(const KvDbObjectId& tableId);
   void recoverNamedObjects();
   void recoverEntityLists();
+  void completeOldOwners();
+  KvUInt64 newestOwnedBy(const KvDbObjectId& owner) const; // its handle
+  bool addToOwner(const KvDbObjectId& entity);
 
   // --- lost owners
-  void findLostOwners(const KvDwgObjectMap& map);
+  void findSpaces();
+  void identifySpace(KvDbObjectId& space, const KvString& name);
+  bool isSpace(const KvDbObjectId& id) const { return id == m_modelSpace || id == m_paperSpace; }
+  void sortByOwner(const KvDwgObjectMap& map);
+  void replaceLostOwners();
+  bool isUnreadableOwner(const KvDbObjectId& id);
   bool mayBeLostDictionary(const KvDbObjectId& id) const;
-  bool replaceOwner(const KvDbObjectId& id); // false if it was neither a block nor a dictionary
+  // Returns false if it was neither a block nor a dictionary.
+  bool replaceOwner(const KvDbObjectId& id, const std::vector<Orphan>& orphans);
   void putInPlace(KvDbObject* object, const KvDbObjectId& id);
   bool isLost(const KvDbObjectId& id) const;
   void replaceLostRecords();
@@ -56,9 +78,17 @@ private:
   void refillBlock(KvDbBlockTableRecord* block, const std::vector<Orphan>& orphans);
   void refillDictionary(const KvDbObjectId& id, const std::vector<Orphan>& orphans);
   void placeLostDictionaries();
+  void reportMissing();
 
   KvDwgLoader& m_loader;
-  std::map<KvUInt64, std::vector<Orphan>> m_orphans; // by the handle of the owner
-  std::map<KvUInt64, KvUInt16> m_damagedTypes;       // by handle; 0 if not even the type can be read
-  bool m_isMapLost = false;
+  KvDbObjectId m_modelSpace, m_paperSpace; // as the header variables have them
+  // By the handle of the owner.
+  std::map<KvUInt64, std::vector<Orphan>> m_orphans;       // of owners that have been replaced
+  std::map<KvUInt64, std::vector<Orphan>> m_owned;         // of all others
+  std::map<KvUInt64, KvUInt16> m_damaged;                  // types, by handle; 0 if not even the type can be read
+  std::unordered_map<KvUInt32, KvUInt64> m_damagedHandles; // by place
+  KvDwgMapRemains m_listed;                                // the object map of the file
+  std::set<KvUInt64> m_found;                              // handles whose place the map does not have
+  KvUInt64 m_newestListed = ~KvUInt64(0);                  // objects with higher handles are newer than an old map
+  bool m_hasLosses = false;
 };

@@ -1,6 +1,7 @@
 // What each kind of damage does to a plain load and to a recovery.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbEntityExtensions.h"
+#include "DbIO/Dwg/DwgPages.h"
 #include "DbLinetypeTableRecord.h"
 #include "DwgFiles.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
@@ -219,6 +220,27 @@ TEST_F(DwgDamage, aFileWithoutItsEndHasAllItsObjects) {
   }
 }
 
+// Other programs leave old pages in the file, and put new ones into gaps before them.
+TEST_F(DwgDamage, aFileWithoutItsEndHasItsNewestState) {
+  using namespace KvDwgPages;
+  const FileParts old(file());
+  const KvDbObjectId newest = add(KvDbLine::createObject());
+  EXPECT_EQ(openAs(lines[2])->erase(), eOk);
+  std::string bytes = file();
+  bytes.resize((bytes.size() - 500) / kAlignment * kAlignment);
+  const auto container = KvDwgContainer::open(streamOf(old.file()).get());
+  for (const auto& [section, id] : {std::pair(kObjects, 7), {kHandles, 4}}) {
+    const KvDwgBytes all = container->whole(section), page = storedPage(all, {kPageSize, kPacked}),
+                     head = dataHead(KvUInt32(id), 0, page, bytes.size());
+    bytes.append(head.begin(), head.end()).append(page.begin(), page.end());
+    bytes.resize(roundedUp(bytes.size(), kAlignment));
+  }
+  const KvDbDatabasePtr drawing = recover(bytes + std::string(kAlignment, 0));
+  EXPECT_FALSE(in(drawing, newest).isErased());
+  EXPECT_FALSE(in(drawing, lines[3]).isErased());
+  EXPECT_TRUE(in(drawing, lines[2]).isErased());
+}
+
 TEST_F(DwgDamage, theOtherSectionsAreFoundWithoutTheMaps) {
   const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
   summary->setText1(L"Ground floor");
@@ -270,6 +292,59 @@ TEST_F(DwgDamage, whatALostRecordOwnedComesBack) {
       EXPECT_EQ(drawing->getMaterialDictionaryId(false), in(drawing, hit[3]));
     }
   }
+}
+
+// Tables, dimensions and the like refer to their picture in the same way.
+TEST_F(DwgDamage, ofAnEntityLeavesTheAnonymousBlockThatItShows) {
+  const KvDbObjectId picture = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"*U"),
+                     line = add(KvDbLine::createObject(), picture);
+  const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
+  reference->setBlockTableRecord(picture);
+  const KvDbObjectId shown = add(reference);
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
+    SCOPED_TRACE(version);
+    FileParts parts(file(version));
+    parts.records.erase(shown.getHandle()); // as after it was erased
+    EXPECT_TRUE(in(recover(parts.file()), line)->isObjectEffectivelyErased());
+    parts = FileParts(file(version));
+    flip(parts.recordOf(shown));
+    KvDbAuditInfo audit;
+    const KvDbDatabasePtr drawing = throughFile(throughFile(recover(parts.file(), &audit), {}), {});
+    EXPECT_FALSE(in(drawing, line)->isObjectEffectivelyErased());
+    EXPECT_EQ(audit.numErrors(), 2);
+  }
+}
+
+TEST_F(DwgDamage, ofABlockLeavesItsEntitiesAlsoIfTheTableIsAnOlderOne) {
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
+    SCOPED_TRACE(version);
+    FileParts older(file(version));
+    const KvDbObjectId blocks = database->getBlockTableId(),
+                       window = addRecord<KvDbBlockTableRecord>(blocks, version == KvDb::vAC15 ? L"Window" : L"Gate"),
+                       frame = add(KvDbLine::createObject(), window);
+    FileParts parts(file(version));
+    parts.recordOf(blocks) = older.recordOf(blocks);
+    flip(parts.recordOf(window));
+    const KvDbDatabasePtr drawing = recover(parts.file());
+    EXPECT_FALSE(in(drawing, frame)->isObjectEffectivelyErased());
+    EXPECT_EQ(KvDbSymUtil::getSymbolName(in(drawing, window)), KvDbSymUtil::getSymbolName(window));
+  }
+}
+
+TEST_F(DwgDamage, ofABlockIsMendedAlsoIfItsSumIsRight) {
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32})
+    for (const KvDbObjectId& id : {database->getModelSpaceId(), door}) {
+      SCOPED_TRACE(testing::Message() << version << " " << kvDbGetObjectIdName(id).toUtf8());
+      FileParts parts(file(version));
+      const KvDwgBytes sound = parts.recordOf(id);
+      const KvDwgRecordHead head = parts.headOf(sound);
+      for (size_t bit = 8 * head.lead + head.endOfHead; failureOf([&] { read(parts.file()); }).empty(); ++bit) {
+        KvDwgBytes& record = parts.recordOf(id) = sound;
+        FileParts::setByteAt(record, bit, 0x3F);
+        FileParts::seal(record);
+      }
+      expect(parts.file(), {failureOf([&] { read(parts.file()); })});
+    }
 }
 
 TEST_F(DwgDamage, whatHadALostTableRecordKeepsIt) {
