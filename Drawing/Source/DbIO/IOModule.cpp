@@ -27,13 +27,15 @@ template<class Loader> KvSmartPtr<KvDrawingLoader> opened(KvStreamBuf* stream) {
   return loader;
 }
 
-KvSmartPtr<KvDrawingLoader> loaderFor(KvStreamBuf* stream) {
+// If `isRecovering`, the start of a DXF file may be damaged.
+KvSmartPtr<KvDrawingLoader> loaderFor(KvStreamBuf* stream, bool isRecovering = false) {
   if (!stream) throw KvError(eNullPointer);
   const std::string start = firstBytesOf(stream);
   if (start.empty()) throw KvError(L"The file is empty");
   if (kvDwgIsFileStart(start)) return opened<KvDwgLoader>(stream);
   if (KvDxfLines::isBinaryFile(start)) throw KvError(L"Binary DXF files are not supported");
-  if (!KvDxfLines::isTextFile(start)) throw KvError(L"The file is neither a DWG nor a DXF file");
+  if (!KvDxfLines::isTextFile(start) && !(isRecovering && KvDxfOutline::hasRecords(stream)))
+    throw KvError(L"The file is neither a DWG nor a DXF file");
   return opened<KvDxfFileLoader>(stream);
 }
 
@@ -43,7 +45,7 @@ public:
   void uninitModule() override {}
 
   void readFile(KvDbDatabase* database, KvStreamBuf* stream, const KvDbReadOptions& options) override {
-    loaderFor(stream)->load(database, options);
+    loaderFor(stream, options.audit != nullptr)->load(database, options);
   }
 
   void writeFile(KvDbDatabase* database, KvStreamBuf* stream, const KvDbWriteOptions& options) override {

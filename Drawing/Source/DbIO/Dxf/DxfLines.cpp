@@ -82,6 +82,8 @@ bool KvDxfLines::readAnyForm(size_t from, size_t limit, KvDxfGroup& group) const
     if (!isCode) throw errorAt(group.begin, L"a group code is no number");
     group.value = lineAt(from);
     if (group.value.size() > kLongestLine) throw errorAt(group.begin, L"the value is too long");
+    if (group.value.size() > kShortLine && group.value.find(std::string_view("\0\0\0\0", 4)) != group.value.npos)
+      throw errorAt(group.begin, L"a part of the file is blank");
   } while (group.code == kComment);
   group.end = from;
   return true;
@@ -95,9 +97,18 @@ size_t KvDxfLines::nextRecord(size_t from, size_t limit, std::string_view code) 
     if (withoutBlanks(lineAt(from)) != code || from >= limit) continue;
     size_t next = from;
     const std::string_view name = withoutBlanks(lineAt(next));
-    if (double number; !name.empty() && !isReal(name, number)) return begin;
+    if (double number; !name.empty() && name.find('\0') == name.npos && !isReal(name, number)) return begin;
   }
   return limit;
+}
+
+bool KvDxfLines::repairRecord(size_t place, const std::function<bool(std::string_view)>& isRecord) {
+  const size_t begin = place;
+  const std::string_view code = lineAt(place);
+  if (code.empty() || place >= m_end || !isRecord(withoutBlanks(lineAt(place)))) return false;
+  std::fill_n(&m_pText[begin], code.size(), ' ');
+  m_pText[begin + code.size() - 1] = '0';
+  return true;
 }
 
 KvError KvDxfLines::errorAt(size_t place, const KvString& what) const {

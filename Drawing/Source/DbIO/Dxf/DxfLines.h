@@ -5,6 +5,7 @@
 #include "KvError.h"
 #include <bit>
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -37,7 +38,7 @@ public:
   size_t end() const { return m_end; }
 
   // Finds the first group at or after `place` that is not a comment. Returns false if there is no complete group before
-  // `limit`. Throws if the code is not a number or a line is too long.
+  // `limit`. Throws if the code is not a number, or if a line is too long or contains a blank part of the disk.
   bool read(size_t from, size_t limit, KvDxfGroup& group) const {
     size_t place = from;
     if (from >= limit || !shortCodeAt(place, group.code) || place >= limit) return readAnyForm(from, limit, group);
@@ -45,11 +46,13 @@ public:
     group.value = lineAt(place);
     group.begin = from;
     group.end = place;
-    return (group.code != kComment && group.value.size() <= kLongestLine) || readAnyForm(from, limit, group);
+    return (group.code != kComment && group.value.size() <= kShortLine) || readAnyForm(from, limit, group);
   }
   // For damaged files, in which lines may be missing: returns the next position that looks like a name with this code,
   // or `limit`.
   size_t nextRecord(size_t from, size_t limit, std::string_view code = "0") const;
+  // For a code that is no number: if a name follows it for which `isRecord` returns true, makes it a 0.
+  bool repairRecord(size_t place, const std::function<bool(std::string_view name)>& isRecord);
   KvError errorAt(size_t place, const KvString& what) const; // the error contains the line number
 
   // --- values. These throw if the text is not a valid value. Infinite and NaN values are returned as 0.
@@ -61,6 +64,7 @@ public:
 
 private:
   static constexpr int kComment = 999;
+  static constexpr size_t kShortLine = 256;     // a part of a disk is not smaller
   static constexpr size_t kFetchedAhead = 2048; // large texts are not in the cache
   bool readAnyForm(size_t from, size_t limit, KvDxfGroup& group) const;
   // Both functions move to the next line.

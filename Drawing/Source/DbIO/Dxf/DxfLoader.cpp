@@ -69,7 +69,10 @@ template<class Read> bool KvDxfFileLoader::attempt(Read read) {
     return true;
   } catch (const KvError& error) {
     const bool knowsItsLine = error.code() == eTextError;
-    damaged(knowsItsLine ? error : errorHere(L"the record cannot be taken").attachPreviousError(error));
+    damaged(knowsItsLine ? error : errorHere(L"the record cannot be taken").attachPreviousError(error),
+            nameOfRecordAt(begin));
+    m_isAfterDamage = true;
+    if (m_section == "BLOCKS" || m_section == "ENTITIES") noteLostEntity();
     m_filer.skipDamage(std::max(m_filer.item().begin, begin + 1));
     return false;
   }
@@ -208,7 +211,10 @@ template<class Read> void KvDxfFileLoader::forEachIn(std::string_view section, R
 
 void KvDxfFileLoader::loadText() {
   m_lines.load(getStreamBuf());
-  m_outline.scan(m_lines, !getAuditInfo(), [this](const KvError& error) { damaged(error); });
+  m_outline.scan(m_lines, !getAuditInfo(), [this](const KvError& error) {
+    damaged(error);
+    if (m_outline.sections.empty() || m_outline.sections.back().name != "OBJECTS") noteLostEntity(); // perhaps
+  });
 }
 
 void KvDxfFileLoader::loadPreviewImg(KvThumbnailImage* image) {
@@ -297,6 +303,7 @@ void KvDxfFileLoader::readObjects() {
       composeLater(it.getCurrentObjectId());
   }
   readTables();
+  if (getAuditInfo()) recoverBlockRecords();
   addSpaces();
   m_header.storeNames(drawing);
   KvDbDatabaseImpl::getImpl(drawing)->auditDefaultSymbolTables(nullptr, true);
@@ -305,8 +312,10 @@ void KvDxfFileLoader::readObjects() {
   forEachIn("ENTITIES", [this] { readEntity(KvDbObjectId()); });
   m_pBlock.release();
   if (getDwgVer() > KvDb::vAC12) forEachIn("OBJECTS", [this] { readNonGraphical(); });
+  if (getAuditInfo()) recoverDictionaries();
   dropForeignEntries();
   adoptOrphans();
+  if (getAuditInfo()) placeDictionaries();
   checkOwners(m_nonGraphical);
   bool hasBulkData = false;
   forEachIn("ACDSDATA", [&] { hasBulkData |= m_filer.nextItem() == 0 && m_filer.item().word() == "ACDSRECORD"; });
@@ -340,17 +349,18 @@ void KvDxfFileLoader::readTables() {
       for (const KvDxfOutline::Part& part : m_outline.tables) {
         if (part.name != table.name) continue;
         m_filer.openR(m_lines, part.stretch, "ENDTAB");
-        readTable(*slot.id, slot.cls);
+        readTable(*slot.id, slot.cls, part.hasHead);
       }
       // the next table record may need it
       if (slot.id->isNull()) *slot.id = database()->addKvDbObject(KvDbObjectPtr(slot.cls->create()));
     }
 }
 
-void KvDxfFileLoader::readTable(KvDbHardOwnershipId& id, KvRxClass* cls) {
+void KvDxfFileLoader::readTable(KvDbHardOwnershipId& id, KvRxClass* cls, bool hasHead) {
   KvDbSymbolTablePtr table = id.openObject(KvDb::kForWrite);
   const KvScopedValue reading(m_pTable, table.get());
   attempt([&] {
+    if (!hasHead) return;
     m_filer.nextItem();
     if (table.isNull()) id = (table = createObject(cls))->objectId();
     m_pTable = table;
@@ -376,6 +386,8 @@ void KvDxfFileLoader::addSpaces() {
 // --- blocks and entities
 
 void KvDxfFileLoader::readBlock() {
+  if (getAuditInfo() && !m_filer.peek().is(0, "BLOCK")) return recoverBetweenBlocks();
+  const KvUInt64 record = getAuditInfo() ? ownerNamedAt(m_filer.tell()) : 0;
   if (m_filer.nextItem() != 0 || m_filer.item().word() != "BLOCK") throw errorHere(L"BLOCK is missing");
   const KvDbObjectPtr begin = createObject(KvDbBlockBegin::desc());
   KvDbBlockTableRecordPtr block;
@@ -389,25 +401,42 @@ void KvDxfFileLoader::readBlock() {
     block = named;
   });
   block.isNull() ? drop(begin) : void(implOf<KvDbBlockTableRecordImpl>(block)->m_BlockBeginId = begin->objectId());
+  const BlockEnd end = getAuditInfo() ? endOfBlock(record) : kOwn;
+  m_isAfterDamage = end == kLostWithSection;
+  m_isBetweenBlocks = false;
+  m_blockWithoutBegin.setNull();
 
   const auto isAt = [&](std::string_view name) { return m_filer.peek().is(0, name); };
+  const KvDbObjectId id = block.isNull() ? KvDbObjectId() : block->objectId();
+  const bool isDoubtful = getAuditInfo() && (block.isNull() || end != kOwn);
   repeat([&] {
     if (isAt("ENDBLK") || isAt("BLOCK")) return false;
-    block.isNull() ? m_filer.skipNextRecord() : readEntity(block->objectId());
+    if (isDoubtful)
+      recoverEntity(id);
+    else
+      block.isNull() ? m_filer.skipNextRecord() : readEntity(id);
     return true;
   });
   if (!isAt("ENDBLK")) return damaged(m_lines.errorAt(m_filer.tell(), L"ENDBLK is missing"), KvString(), msgCorrected);
+  takeBlockEnd(id);
+}
+
+void KvDxfFileLoader::takeBlockEnd(const KvDbObjectId& block) {
+  const KvDbObjectId named = getAuditInfo() ? blockWithHandle(ownerNamedAt(m_filer.tell())) : KvDbObjectId();
+  const KvDbBlockTableRecordPtr owner = KvDbBlockTableRecord::cast((named.isNull() ? block : named).openObject());
+  if (owner.isNull() || !implOf<KvDbBlockTableRecordImpl>(owner)->m_BlockEndId.isErased())
+    return getAuditInfo() ? skipOrphan() : m_filer.skipNextRecord();
   const KvDbObjectPtr end = loadObjectAt(0);
-  if (block.isNull() || end.isNull()) return drop(end);
-  end->setOwnerId(block->objectId());
-  implOf<KvDbBlockTableRecordImpl>(block)->m_BlockEndId = end->objectId();
+  if (end.isNull()) return;
+  end->setOwnerId(owner->objectId());
+  implOf<KvDbBlockTableRecordImpl>(owner)->m_BlockEndId = end->objectId();
 }
 
 void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
   const KvDbObjectPtr object = loadObjectAt(0);
   if (object.isNull()) { // the objects that belong to it are skipped as well
     while (m_filer.peek().is(0, "VERTEX") || m_filer.peek().is(0, "ATTRIB") || m_filer.peek().is(0, "SEQEND"))
-      m_filer.skipNextRecord();
+      nameOfRecordAt(m_filer.tell()).isEmpty() || !getAuditInfo() ? m_filer.skipNextRecord() : skipOrphan();
     return;
   }
   const KvDbObjectId wanted = blockId.isNull() ? object->ownerId() : blockId;

@@ -43,13 +43,33 @@ private:
   void readVariable();
   void readClass();
   void readTables();
-  void readTable(KvDbHardOwnershipId& id, KvRxClass* cls);
+  void readTable(KvDbHardOwnershipId& id, KvRxClass* cls, bool hasHead);
   void addSpaces();
   void readBlock();
+  void takeBlockEnd(const KvDbObjectId& block);
   void readEntity(const KvDbObjectId& block); // if `block` is null, the entity specifies its space
   void readNonGraphical();
   void dropForeignEntries();
   void adoptOrphans();
+
+  // --- recovery; see DxfRecovery.cpp
+  template<class Look> void lookAt(size_t record, Look look) const; // with each of its groups, until that returns true
+  KvString nameOfRecordAt(size_t place) const;                      // its handle; empty if it has none
+  KvUInt64 ownerNamedAt(size_t record) const;                       // 0 if it names none
+  enum BlockEnd { kOwn, kLost, kLostWithSection };
+  BlockEnd endOfBlock(KvUInt64 blockRecord) const; // of the block whose beginning has just been read
+  template<class Look> void forEachRecordIn(std::string_view section, Look look);
+  void recoverBlockRecords();
+  void recoverBlockRecord(KvUInt64 handle, const KvString& name);
+  void addBlock(const KvDbObjectId& id, const KvString& name);
+  void renameBlock(const KvDbObjectId& id, const KvString& name);
+  KvDbObjectId blockWithoutBegin();
+  KvDbObjectId blockWithHandle(KvUInt64 handle) const; // null if there is none
+  void recoverEntity(const KvDbObjectId& surrounding); // the block in which it stands, if any
+  void recoverBetweenBlocks();
+  void skipOrphan();
+  void recoverDictionaries();
+  void placeDictionaries();
 
   // --- objects
   // Returns false if the object is damaged; the filer is then at the next object.
@@ -85,4 +105,8 @@ private:
   KvDbObjectId m_beingRead;
   bool m_hasSharedHandles = false; // the application has been warned
   int m_depth = 0;
+  // --- in a recovery
+  std::vector<KvDbObjectId> m_newDictionaries;
+  KvDbObjectId m_blockWithoutBegin; // for the entities that are being read; null if they have not lost its beginning
+  bool m_isAfterDamage = false, m_isBetweenBlocks = false;
 };

@@ -8,20 +8,43 @@ static bool saysNothing(int code) { return code > 5 && code < 100; } // only out
 
 bool KvDxfOutline::isUnmarked(size_t place) const { return std::ranges::binary_search(m_unmarked, place); }
 
-void KvDxfOutline::scan(const KvDxfLines& lines, bool isStrict, const DamageReport& damaged) {
+static bool isRecord(std::string_view name, const KvDxfHomes& homes) {
+  return name == "SECTION" || name == "ENDSEC" || name == "EOF" || !homes.of(name).empty();
+}
+
+bool KvDxfOutline::hasRecords(KvStreamBuf* stream) {
+  KvDxfLines lines;
+  lines.load(stream);
+  const KvDxfHomes homes;
+  for (size_t place = lines.begin(); (place = lines.nextRecord(place, lines.end())) < lines.end(); ++place) try {
+      if (KvDxfGroup group; lines.read(place, lines.end(), group) && isRecord(group.word(), homes)) return true;
+    } catch (const KvError&) { // other damage
+    }
+  return false;
+}
+
+void KvDxfOutline::scan(KvDxfLines& lines, bool isStrict, const DamageReport& damaged) {
   m_pLines = &lines;
   m_damaged = damaged;
+  m_isStrict = isStrict;
   KvDxfGroup group;
-  for (size_t place = lines.begin();; place = group.end) {
+  size_t before = lines.begin(); // the last group, in which a line may be missing
+  for (size_t place = lines.begin();; before = std::exchange(place, group.end)) {
     try {
       if (!lines.read(place, lines.end(), group)) break;
     } catch (const KvError& error) {
-      if (isStrict || !m_isInSection) damaged(error);
-      group.end = lines.nextRecord(group.begin + 1, lines.end());
+      const bool isRepaired =
+          !isStrict && lines.repairRecord(place, [this](std::string_view name) { return isRecord(name, m_homes); });
+      if (isStrict || !m_isInSection || isRepaired) damaged(error);
+      group.end = place;
+      if (isRepaired) continue;
+      group.end = lines.nextRecord(before + 1, lines.end());
+      group.end = lines.nextRecord(before + 1, group.end, "9"); // a variable, which is only in the header
       continue;
     }
-    if ((m_isInHead || !saysNothing(group.code)) && !take(group)) return;
+    if ((m_isInHead || !saysNothing(group.code) || (!isStrict && group.code == 9)) && !take(group)) return;
   }
+  if (m_stranger) endTable(lines.end(), false);
   damaged(lines.errorAt(lines.end(),
                         m_isInSection ? L"the file ends within the section " + KvString::fromUtf8(sections.back().name)
                                       : L"EOF is missing"));
@@ -31,7 +54,7 @@ bool KvDxfOutline::take(const KvDxfGroup& group) {
   const int code = group.code;
   if (code == 0) {
     takeRecord(group);
-    return m_record != "EOF";
+    return m_record != "EOF" || (!m_isStrict && hasAnotherEnd(group.end));
   }
   if (code == 5 || code == 105 || code == 1005 || (code >= 320 && code <= 369) || (code >= 390 && code <= 399)) {
     const KvUInt64 step = m_variable == "$HANDSEED" ? 0 : 1;
@@ -41,15 +64,23 @@ bool KvDxfOutline::take(const KvDxfGroup& group) {
     isNewerThanAC1009 = true;
     if (group.word() != "AcDbEntity" && std::exchange(m_awaitsMark, false)) m_unmarked.pop_back();
   } else if (code == 2 && m_isInHead && sections.back().name.empty()) {
-    sections.back().name = group.word();
-    isNewerThanAC1009 |= group.word() == "CLASSES" || group.word() == "OBJECTS";
-    sections.back().stretch.begin = group.end;
+    takeName(group);
   } else if (code == 2 && m_record == "TABLE" && m_isInTable && tables.back().name.empty()) {
     tables.back().name = group.word();
-  } else if (m_isInHead) {
-    takeHeaderValue(group);
+  } else if (code == 9 && group.word().starts_with('$') && !m_isSettled) {
+    if (m_isStrict && m_isInSection) m_damaged(unknownSection(group.begin));
+    if (!m_isStrict) moveTo("HEADER", group.begin);
+    m_isInHead = true;
   }
+  if (m_isInHead) takeHeaderValue(group);
   return true;
+}
+
+void KvDxfOutline::takeName(const KvDxfGroup& group) {
+  const std::string_view name = sections.back().name = group.word();
+  isNewerThanAC1009 |= name == "CLASSES" || name == "OBJECTS";
+  sections.back().stretch.begin = group.end;
+  m_isSettled = KvDxfHomes::isSection(name) && name != "TABLES"; // whose tables have names, too
 }
 
 void KvDxfOutline::takeRecord(const KvDxfGroup& group) {
@@ -60,9 +91,16 @@ void KvDxfOutline::takeRecord(const KvDxfGroup& group) {
   m_awaitsMark = m_record != "SEQEND"; // which never has a marker
   if (m_awaitsMark) m_unmarked.push_back(group.begin);
   const bool endsSection = m_record == "ENDSEC" || m_isInHead || m_record == "EOF";
+  if (!endsSection && !m_isStrict)
+    findHome(group.begin);
+  else if (!endsSection && !m_isSettled)
+    checkHome(group.begin);
   const bool beginsTable = m_record == "TABLE" && m_isInSection && sections.back().name == "TABLES";
-  if (endsSection || beginsTable || m_record == "ENDTAB") close(tables, m_isInTable, group.begin, m_record == "ENDTAB");
-  if (endsSection) close(sections, m_isInSection, group.begin, m_record == "ENDSEC");
+  if (endsSection || beginsTable || m_record == "ENDTAB") endTable(group.begin, m_record == "ENDTAB");
+  if (endsSection) {
+    close(sections, m_isInSection, group.begin, m_record == "ENDSEC");
+    m_isSettled = false;
+  }
   if (m_isInHead) {
     sections.push_back({{}, {group.end, m_pLines->end()}});
     m_isInSection = true;
@@ -74,17 +112,90 @@ void KvDxfOutline::takeRecord(const KvDxfGroup& group) {
   }
 }
 
+KvError KvDxfOutline::unknownSection(size_t place) const {
+  return m_pLines->errorAt(place, L"the section " + KvString::fromUtf8(sections.back().name) + L" is unknown");
+}
+
+KvError KvDxfOutline::unknownTable(size_t place) const {
+  return m_pLines->errorAt(place, L"the table of a record is unknown");
+}
+
+// Its contents would be lost if its section or table were skipped because of an unknown name.
+void KvDxfOutline::checkHome(size_t place) const {
+  if (!m_isInSection || m_homes.of(m_record).empty()) return;
+  if (!KvDxfHomes::isSection(sections.back().name)) return m_damaged(unknownSection(place));
+  if (KvDxfHomes::isTable(m_record) && !(m_isInTable && KvDxfHomes::isTable(tables.back().name)))
+    m_damaged(unknownTable(place));
+}
+
+// In a recovery, each record gets into a section in which it can stand, whatever is left of the file's own ones.
+void KvDxfOutline::findHome(size_t place) {
+  const std::string_view home = m_homes.of(m_record);
+  if (home.empty()) return;
+  // Entities whose section had lost its beginning have turned out to be those of a block.
+  if (m_record == "ENDBLK" && m_isInSection && !sections.back().hasHead && sections.back().name == "ENTITIES")
+    sections.back().name = home;
+  const std::string_view current = m_isInSection ? sections.back().name : std::string_view();
+  const bool isHere = home == current || (home == "ENTITIES" && current == "BLOCKS");
+  if (!isHere && m_isInTable) { // if the table ends properly, the record does not belong to the file
+    if (!m_stranger && home != "BLOCKS") m_stranger = {home, place};
+    if (home != "BLOCKS" && home == m_stranger->home) return;
+    endTable(place, false);
+    return findHome(place);
+  }
+  if (!isHere) moveTo(home, place);
+  if (!KvDxfHomes::isTable(m_record)) return;
+  if (m_isInTable && KvDxfHomes::isTable(tables.back().name) && tables.back().name != m_record) endTable(place, false);
+  if (!m_isInTable) tables.push_back({m_record, {place, m_pLines->end()}, false});
+  m_isInTable = true;
+  if (tables.back().name == m_record) return;
+  m_damaged(unknownTable(place));
+  tables.back().name = m_record;
+}
+
+void KvDxfOutline::moveTo(std::string_view section, size_t place) {
+  const bool isUnknown = m_isInSection && !KvDxfHomes::isSection(sections.back().name);
+  if (isUnknown) {
+    m_damaged(unknownSection(place));
+    sections.back().name = section;
+  } else {
+    if (!m_isInSection) m_damaged(m_pLines->errorAt(place, L"a record stands outside the sections"));
+    close(sections, m_isInSection, place, false);
+    sections.push_back({section, {place, m_pLines->end()}, false});
+    m_isInSection = true;
+  }
+  m_isSettled = true;
+}
+
+void KvDxfOutline::endTable(size_t place, bool isProper) {
+  if (isProper) m_stranger.reset();
+  const std::optional<Stranger> stranger = std::exchange(m_stranger, {});
+  close(tables, m_isInTable, stranger ? stranger->place : place, isProper);
+  if (stranger) moveTo(stranger->home, stranger->place);
+}
+
+// A part of the file may have been overwritten by a copy of its end.
+bool KvDxfOutline::hasAnotherEnd(size_t place) const {
+  KvDxfGroup group;
+  while ((place = m_pLines->nextRecord(place, m_pLines->end())) < m_pLines->end()) {
+    if (m_pLines->read(place, m_pLines->end(), group) && group.is(0, "EOF")) return true;
+    ++place;
+  }
+  return false;
+}
+
 void KvDxfOutline::close(std::vector<Part>& parts, bool& isOpen, size_t place, bool isProper) {
   if (!std::exchange(isOpen, false)) return;
   parts.back().stretch.end = place;
-  if (!isProper) m_damaged(m_pLines->errorAt(place, KvString::fromUtf8(parts.back().name) + L" is not closed"));
+  if (!isProper && parts.back().hasHead)
+    m_damaged(m_pLines->errorAt(place, KvString::fromUtf8(parts.back().name) + L" is not closed"));
 }
 
 void KvDxfOutline::takeHeaderValue(const KvDxfGroup& group) {
   const std::string_view word = group.word();
   if (group.code == 9)
     m_variable = word;
-  else if (m_variable == "$ACADVER")
+  else if (m_variable == "$ACADVER" && group.code == 1)
     version = word;
   else if (m_variable == "$DWGCODEPAGE")
     codePage = word;

@@ -394,6 +394,13 @@ TEST_F(DxfFiles, thatAreDamagedFailOrAreRecovered) {
       {section("TABLES", "0 TABLE|2 LAYER|0 LAYER|2 A|70 0|62 1|") + entities(kLine), "LAYER is not closed", "LINE"},
       {section("TABLES", table("LAYER", kCircle)) + entities(kLine), "does not belong", "LINE"},
       {section("BLOCKS", "0 BLOCK|2 A|" + kCircle) + entities("0 INSERT|2 A|"), "ENDBLK is missing", "INSERT"},
+      {section("ENTIXIES", kLine) + "0 EOF|", "ENTIXIES is unknown", "LINE"},
+      {section("TABLEX", table("LAYER", "0 LAYER|2 A|70 0|62 1|")) + entities(kLine), "TABLEX is unknown", "LINE"},
+      {section("TABLES", table("LAYEX", "0 LAYER|2 A|70 0|62 1|")) + entities(kLine), "table of a record", "LINE"},
+      {section("OBJECTX", "0 DICTIONARY|5 C" + dictionary) + entities(kLine), "OBJECTX is unknown", "LINE"},
+      {"X SECTION|2 ENTITIES|" + kLine + "0 ENDSEC|0 EOF|", "neither", "LINE"},
+      {"10 1|20 2|" + kLine + kCircle + "0 ENDSEC|0 EOF|", "neither", "LINE CIRCLE"},
+      {entities(kLine + "0 CIRCLE|1 " + std::string(4096, 0) + "|" + kCircle), "is blank", "LINE CIRCLE"},
       {section("OBJECTS", "0 DICTIONARY|5 C" + dictionary + "0 DICTIONARY|5 D|330 E" + dictionary +
                               "0 DICTIONARY|5 E|330 D" + dictionary) +
            entities(""),
@@ -418,4 +425,37 @@ TEST_F(DxfFiles, thatAreDamagedFailOrAreRecovered) {
     EXPECT_EQ(kindsIn(throughFile(drawing, {KvDb::kDxf})->getModelSpaceId()), each.recovered);
   }
   EXPECT_THROW(read(std::string("Any one Binary DXF\r\n\x1A") + '\0'), KvError);
+}
+
+// The end of the blocks and the beginning of the entities are lost, and then also the beginning of the blocks.
+TEST_F(DxfFiles, giveEachEntityToItsOwnerInARecovery) {
+  const KvDbObjectId door = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Door");
+  const auto add = [&](const KvDbObjectId& block, KvDbEntity* entity) {
+    entity->setDatabaseDefaults(database);
+    openAs<KvDbBlockTableRecord>(block)->appendKvDbEntity(entity);
+  };
+  add(door, KvDbLine::createObject());
+  add(door, KvDbText::createObject());
+  add(database->getModelSpaceId(), KvDbText::createObject());
+  add(database->getModelSpaceId(), KvDbLine::createObject());
+  const std::string sound = fileOf(database, {KvDb::kDxf});
+  const auto without = [](std::string text, const std::string& first, const std::string& last) {
+    const size_t begin = text.rfind(first, text.find(last));
+    return text.erase(begin, text.find(last) + last.size() - begin);
+  };
+  const std::string oneGap = without(sound, "  0\r\nENDBLK", "  2\r\nENTITIES\r\n"),
+                    twoGaps = without(oneGap, "  0\r\nENDTAB", "  2\r\nBLOCKS\r\n");
+  for (const std::string& text : {oneGap, twoGaps}) {
+    const KvDbDatabasePtr drawing = services.recoverFile(streamOf(text).get());
+    EXPECT_EQ(kindsIn(drawing->getKvDbObjectId(door.getHandle())), "LINE TEXT");
+    EXPECT_EQ(kindsIn(drawing->getModelSpaceId()), "TEXT LINE");
+  }
+}
+
+TEST_F(DxfFiles, withoutEntitiesGiveThoseBetweenBlocksToModelSpaceInARecovery) {
+  const std::string blocks =
+      section("BLOCKS", "0 BLOCK|2 A|" + kLine + "0 ENDBLK|" + kCircle + "0 BLOCK|2 B|0 ENDBLK|");
+  const KvDbDatabasePtr drawing = services.recoverFile(streamOf(dxf(blocks + "0 EOF|")).get());
+  EXPECT_EQ(kindsIn(KvDbSymUtil::getBlockId(L"A", drawing)), "LINE");
+  EXPECT_EQ(kindsIn(drawing->getModelSpaceId()), "CIRCLE");
 }
