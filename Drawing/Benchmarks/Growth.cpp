@@ -1,6 +1,7 @@
 // Operations in growing drawings: the time for sixteen times as many objects, divided by the time for the first
 // number. 16 is linear, 256 quadratic.
 #include "DbAnnotationScale.h"
+#include "DbBlockReference.h"
 #include "DbBlockTable.h"
 #include "DbDatabase.h"
 #include "DbDatabaseReactor.h"
@@ -19,6 +20,8 @@
 #include "DbViewport.h"
 #include "DbXrecord.h"
 #include "KvMemoryStream.h"
+#include "KvRxClass.h"
+#include "KvRxDictionary.h"
 #include "KvToolKit.h"
 #include "Timing.h"
 #include "XRefMan.h"
@@ -187,6 +190,28 @@ auto changeDrawOrder(Growing& in) {
   };
 }
 
+// Each block contains an entity that cannot be transformed, and goes into another block with a reference.
+auto explodeReferences(Growing& in) {
+  const auto door = in.addBlock(0);
+  door->appendKvDbEntity(KvDbLine::createObject());
+  const KvSmartPtr<KvRxClass> spline = kvrxClassDictionary()->getAt(L"AcDbSpline");
+  door->appendKvDbEntity(KvDbEntityPtr(spline->create()));
+  door->appendKvDbEntity(KvDbLine::createObject());
+  const auto model = openAs<KvDbBlockTableRecord>(in.drawing->getModelSpaceId());
+  model->getSortentsTable()->moveToTop({in.addLines()[0]});
+  KvDbObjectIdArray references;
+  for (int i = 0; i < in.count; ++i) {
+    const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
+    reference->setBlockTableRecord(door->objectId());
+    reference->setPosition({1, 2, 3});
+    references.append(model->appendKvDbEntity(reference));
+  }
+  return [&in, references] {
+    in.drawing->startUndoRecord();
+    for (const KvDbObjectId& id : references) kvThrowIfFailed(openAs<KvDbBlockReference>(id)->explodeToOwnerSpace());
+  };
+}
+
 // --- reactors
 
 template<class Reactor, class Target> void addReactors(Growing& in, const Target& target) {
@@ -298,6 +323,7 @@ KV_GROWTH(takeFirstLayer, 1000);
 KV_GROWTH(takeFirstAndLast, 1000);
 KV_GROWTH(takeFirstOfSequence, 1000);
 KV_GROWTH(changeDrawOrder, 5000);
+KV_GROWTH(explodeReferences, 500);
 KV_GROWTH(notifyOfObject, 1000);
 KV_GROWTH(notifyOfDrawing, 1000);
 KV_GROWTH(freezeLayers, 100);

@@ -3,6 +3,7 @@
 #include "Blocks/DbBlockReferenceImpl.h"
 #include "Blocks/NestedBlocks.h"
 #include "DbAttribute.h"
+#include "DbDatabase.h"
 #include "DbMInsertBlock.h"
 #include "DbSpatialFilter.h"
 #include "DbTextImpl.h"
@@ -39,10 +40,11 @@ public:
     if (std::find(m_path.begin(), m_path.end(), block.get()) != m_path.end()) return true;
     m_path.push_back(block.get());
     const KvGeMatrix3d first = reference->blockTransform();
+    const bool sorted = block->database()->getDRAWORDERCTL() > 1;
     const bool isWhole = addCells(reference, [&](const KvGeVector3d& offset) {
       const KvGeMatrix3d matrix = outer * KvGeMatrix3d::translation(offset) * first;
       const KvUInt32 numBefore = m_pieces.size();
-      for (const KvDbEntityPtr entity : block->entities())
+      for (const KvDbEntityPtr entity : block->entities(true, true, sorted))
         if (!addEntity(entity, matrix)) return false;
       if (m_path.size() > 1) clipFrom(numBefore, reference, matrix);
       return true;

@@ -7,6 +7,7 @@
 #include "DbXrecord.h"
 #include "Gi/KvGiFastExtCalc.h"
 #include "GiContextForDbDatabase.h"
+#include "DbClassList.h"
 #include "TestReferences.h"
 #include "XRefMan.h"
 
@@ -248,6 +249,53 @@ TEST_F(ShownReferences, explodeIntoWhatADynamicOneShowsInDrawOrder) {
   database->setDRAWORDERCTL(0);
   EXPECT_EQ(lengths(), (std::vector<double>{2, 7}));
   KvDbBlockReference::desc()->delX(KvDbDynamicBlockReferencePE::desc());
+}
+
+TEST_F(ShownReferences, explodeInDrawOrderInEveryWay) {
+  addLine(door, {10, 0, 0}, {15, 0, 0});
+  const KvDbObjectId last = addLine(door, {10, 0, 0}, {17, 0, 0});
+  block(door)->getSortentsTable()->moveToBottom({last});
+  const KvDbBlockReferencePtr reference = place(door);
+  const auto lengths = [](const auto& entities) {
+    std::vector<double> all;
+    for (const KvDbEntityPtr entity : entities)
+      if (const KvDbLinePtr line = KvDbLine::cast(entity); !line.isNull()) all.push_back(line->endPoint().x);
+    return all;
+  };
+  for (const KvInt8 control : {3, 1}) {
+    database->setDRAWORDERCTL(control);
+    const auto expected = control > 1 ? std::vector<double>{7, 2, 5} : std::vector<double>{2, 5, 7};
+    KvArray<KvRxObjectPtr> exploded;
+    EXPECT_EQ(reference->explode(exploded), eOk);
+    EXPECT_EQ(lengths(exploded), expected);
+    const KvDbObjectId room = addBlock(L"*U");
+    EXPECT_EQ(reference->explodeToBlock(block(room)), eOk);
+    EXPECT_EQ(lengths(block(room)->entities(true, true, true)), expected);
+  }
+}
+
+// The reference to the anonymous block is newer than the lines beside it.
+TEST_F(ShownReferences, keepTheDrawOrderOfWhatCannotBeMoved) {
+  const KvDbObjectId model = database->getModelSpaceId();
+  block(door)->appendKvDbEntity(KvDbEntityPtr(kvdbClassByName(L"AcDbSpline")->create()));
+  addLine(door, {10, 0, 0}, {17, 0, 0});
+  addLine(model, {}, {1, 0, 0});
+  const KvDbObjectId roof = addLine(model, {}, {2, 0, 0});
+  block(model)->getSortentsTable()->moveToBottom({roof});
+  const KvDbBlockReferencePtr reference = place(door, {5, 0, 0});
+  const auto order = [&] {
+    std::string classes;
+    for (const KvDbEntityPtr entity : block(model)->entities(true, true, true))
+      classes += entity->isA()->name().toUtf8()[4];
+    return classes;
+  };
+  database->startUndoRecord();
+  EXPECT_EQ(reference->explodeToOwnerSpace(), eOk);
+  EXPECT_EQ(order(), "LLBLBL");
+  database->undo();
+  EXPECT_EQ(order(), "LLB");
+  database->redo();
+  EXPECT_EQ(order(), "LLBLBL");
 }
 
 TEST_F(ShownReferences, inAGridRepeatBlockAndAttributes) {

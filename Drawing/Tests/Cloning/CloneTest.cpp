@@ -188,6 +188,36 @@ TEST_F(Copies, aCopiedBlockHasItsOwnReferencesAndItsDrawOrder) {
   EXPECT_NE(KvDbSymUtil::getSymbolName(copyOf(room)), KvDbSymUtil::getSymbolName(room));
 }
 
+TEST_F(Copies, ofSingleEntitiesAreDrawnInTheOrderOfTheirOriginals) {
+  const auto fill = [](const KvDbObjectId& block) {
+    const KvDbObjectIdArray ids{addLine(block, 1), addLine(block, 2), addLine(block, 3)};
+    openAs<KvDbBlockTableRecord>(block)->getSortentsTable()->moveToBottom({ids[2]});
+    return ids;
+  };
+  const KvDbObjectIdArray own = fill(addBlock(database, L"Door")), other = fill(source->getPaperSpaceId());
+  const std::function<void(KvDbObjectId)> ways[] = {
+      [&](auto to) { database->deepCloneObjects(own, to, *idMap); },
+      [&](auto to) {
+        database->deepCloneObjects({own[1]}, to, *idMap, true);
+        database->deepCloneObjects({own[0], own[2]}, to, *idMap);
+      },
+      [&](auto to) { source->wblockCloneObjects(other, to, *idMap, KvDb::kDrcIgnore); }};
+  for (const auto& copy : ways)
+    for (const bool hasOrder : {false, true}) {
+      const KvDbObjectId room = addBlock(database, L"*U");
+      const KvDbObjectId top = addLine(room, 7);
+      addLine(room, 8);
+      if (hasOrder) openAs<KvDbBlockTableRecord>(room)->getSortentsTable()->moveToTop({top});
+      idMap = KvDbIdMapping::createObject();
+      expectUndoableCopy([&] { copy(room); });
+      EXPECT_EQ(linesOf(room, true),
+                (hasOrder ? std::vector<double>{8, 7, 3, 1, 2} : std::vector<double>{7, 8, 3, 1, 2}));
+    }
+  source->wblock(database, other, {}, KvDb::kDrcIgnore);
+  EXPECT_EQ(linesOf(model(), true), (std::vector<double>{3, 1, 2}));
+  EXPECT_EQ(linesOf(source->wblock(other, {})->getModelSpaceId(), true), (std::vector<double>{3, 1, 2}));
+}
+
 TEST_F(Copies, handlesInXrecordsAndExtendedDataFollowIntoTheOtherDrawing) {
   for (int i = 0; i < 9; ++i) addLine(model(), i); // so that handles differ between the two drawings
   const KvDbObjectId layer = addLayer(source, L"Noted", 3), first = addLine(sourceModel(), 1),

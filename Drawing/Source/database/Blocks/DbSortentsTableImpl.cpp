@@ -110,6 +110,13 @@ void KvDbSortentsTableImpl::resetSortHandles() {
   m_pOrder.reset();
 }
 
+void KvDbSortentsTableImpl::arrange(const KvDbObjectIdArray& ids) {
+  std::vector<Place> places;
+  for (const KvDbObjectId& id : ids) places.push_back(placeOf(id));
+  std::sort(places.begin(), places.end());
+  for (KvUInt32 i = 0; i < ids.size(); ++i) setSortHandle(places[i].sortHandle, ids[i]);
+}
+
 // --- the whole order
 
 // Sort handles of entities that have left the block are ignored, but kept, since undo may restore these entities.

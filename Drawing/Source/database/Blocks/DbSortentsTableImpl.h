@@ -39,6 +39,7 @@ public:
   std::vector<Pair> storedPairs() const; // in draw order
   void setSortHandle(KvUInt64 sortHandle, const KvDbObjectId& id);
   void resetSortHandles();
+  void arrange(const KvDbObjectIdArray& ids); // in this order, within the sort handles that they have together
 
   // --- the whole order. An order that has been returned never changes.
   std::shared_ptr<const KvDrawOrder> order() const;

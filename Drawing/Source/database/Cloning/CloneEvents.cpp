@@ -30,6 +30,7 @@ void kvdbRunWblock(KvDbAtomicChange& change, KvDbIdMapping& idMap, const KvDbWbl
         kvdbNotifyReactors([&](KvRxEventImpl& events) { events.fire_otherWblock(destination, idMap, idMap.origDb()); });
         kvdbAnnounceAndTranslate(idMap);
         kvdbUpdateClonedBlocksDrawOrder(idMap);
+        kvdbOrderCopiedEntities(idMap);
         steps.afterTranslation();
       },
       tellAbort);

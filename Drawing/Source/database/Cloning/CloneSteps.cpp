@@ -8,6 +8,7 @@
 #include "DbNames.h"
 #include "Blocks/DbSortentsTableImpl.h"
 #include "DbSymbolTable.h"
+#include <map>
 #include <unordered_set>
 #include <utility>
 
@@ -131,6 +132,54 @@ void KvDbClone::updateSortentsTable(KvDbIdMapping& idMap, const KvDbObjectId& so
 void kvdbSetDrawOrder(KvDbBlockTableRecord* block, const KvDbObjectIdArray& entities) {
   if (entities.size() < 2 || kvdbInDrawOrder(block, entities) == entities) return;
   block->getSortentsTable()->setRelativeDrawOrder(entities);
+}
+
+// Whether a block without a draw order table draws these entities in this order. New ones are at the end of its list.
+static bool isListedInOrder(const KvDbBlockTableRecord* block, const KvDbObjectIdArray& entities) {
+  const KvObjectContainer::Entries& entries = implOf<KvDbBlockTableRecordImpl>(block)->entries();
+  KvUInt32 left = entities.size();
+  for (auto entry = entries.rbegin(); left > 0 && entry != entries.rend(); ++entry)
+    if (*entry == static_cast<KvDbStub*>(entities[left - 1])) --left;
+  return left == 0;
+}
+
+void kvdbOrderNewEntities(KvDbBlockTableRecord* block, const KvDbObjectIdArray& entities) {
+  if (entities.size() < 2) return;
+  const bool hasTable = !implOf<KvDbBlockTableRecordImpl>(block)->findSortentsTable(KvDb::kForRead).isNull();
+  if (!hasTable && isListedInOrder(block, entities)) return;
+  const KvDbSortentsTablePtr table = block->getSortentsTable();
+  KvDbObjectIdArray drawn = entities;
+  table->getRelativeDrawOrder(drawn);
+  if (drawn == entities) return;
+  const KvDbUndoRecordingOff off(table); // undo removes the entities, and sort handles of missing ones are ignored
+  table->assertWriteEnabled();
+  implOf<KvDbSortentsTableImpl>(table)->arrange(entities);
+}
+
+void kvdbOrderCopiedEntities(KvDbIdMapping& idMap) {
+  struct Copied {
+    KvDbSortentsTablePtr order; // null if the originals have none, or if their whole block was copied
+    KvDbObjectIdArray originals;
+  };
+  std::map<std::pair<KvDbStub*, KvDbStub*>, Copied> copied; // by the blocks of the original and of the copy
+  kvdbForEachPair(idMap, [&](const KvDbIdPair& pair) {
+    if (!pair.isCloned() || pair.value().isErased()) return;
+    const KvDbObjectId from = pair.key()->ownerId(), to = pair.value()->ownerId();
+    if (from.isNull() || !from.objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc())) return;
+    const auto [found, isNew] = copied.try_emplace({from, to});
+    if (const KvDbIdPair blocks = kvdbPairOf(idMap, from); isNew && !(blocks.isCloned() && blocks.value() == to))
+      if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(from.openObject()); !block.isNull())
+        found->second.order = implOf<KvDbBlockTableRecordImpl>(block)->findSortentsTable(KvDb::kForRead);
+    if (!found->second.order.isNull()) found->second.originals.append(pair.key());
+  });
+  for (auto& [blocks, entities] : copied) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(KvDbObjectId(blocks.second).openObject());
+    if (entities.order.isNull() || block.isNull()) continue;
+    entities.order->getRelativeDrawOrder(entities.originals);
+    KvDbObjectIdArray copies;
+    for (const KvDbObjectId& id : std::as_const(entities.originals)) copies.append(kvdbPairOf(idMap, id).value());
+    kvdbOrderNewEntities(block, copies);
+  }
 }
 
 KvDbObjectIdArray kvdbInDrawOrder(const KvDbBlockTableRecord* block, const KvDbObjectIdArray& entities) {

@@ -68,6 +68,10 @@ void kvdbRemapReferences(KvDbBlockTableRecord* block, const KvDbObjectIdArray& f
 void kvdbUpdateClonedBlocksDrawOrder(KvDbIdMapping& idMap, bool skipLayouts = false);
 // Changes the draw order of these entities of the block among themselves. Does nothing if they are drawn in this order.
 void kvdbSetDrawOrder(KvDbBlockTableRecord* block, const KvDbObjectIdArray& entities);
+// The same for entities that are new in the block: however many others there are, only these are looked at.
+void kvdbOrderNewEntities(KvDbBlockTableRecord* block, const KvDbObjectIdArray& entities);
+// Draws copies of single entities in the order of their originals, if the block of these has a draw order table.
+void kvdbOrderCopiedEntities(KvDbIdMapping& idMap);
 // Transforms translated copies, which are in no block or in the target already, and appends them or their pieces to the
 // target. Consecutive copies that cannot be transformed are put into an anonymous block "*E", to which a reference is
 // added, so that the copies are drawn in the given order. Returns false if nothing could be placed directly. `normal`

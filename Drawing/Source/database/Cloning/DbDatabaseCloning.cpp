@@ -34,6 +34,7 @@ void continueCopy(KvDbIdMappingImpl& idMap, bool deferXlation, const std::functi
         if (deferXlation) return;
         kvdbAnnounceAndTranslate(idMap);
         kvdbUpdateClonedBlocksDrawOrder(idMap);
+        kvdbOrderCopiedEntities(idMap);
       },
       kvdbNotifyCloneAborted(idMap));
   if (!deferXlation) transaction.end(kvdbNotifyCloneEnded(idMap), kvdbNotifyCloneAborted(idMap));
@@ -134,9 +135,6 @@ void KvDbDatabase::wblock(KvDbDatabase* destination, const KvDbObjectIdArray& id
                      kvdbAssignStandardIds(*idMap);
                      wblockCloneAll(ids, destination->getModelSpaceId(), *idMap);
                    },
-                   [&] {
-                     KvDbClone::updateSortentsTable(*idMap, getModelSpaceId(), destination->getModelSpaceId());
-                     destination->setINSBASE(basePoint);
-                   }});
+                   [&] { destination->setINSBASE(basePoint); }});
   });
 }

@@ -29,10 +29,9 @@ public:
     forms.empty() ? placeInAnonymousBlock(copy) : placeAs(copy, forms);
   }
 
-  // The references to anonymous blocks are newer than the copies, so a draw order table would put them on top.
-  void keepDrawOrder() const {
-    if (m_hasAsides) kvdbSetDrawOrder(m_pTarget, m_inOrder);
-  }
+  // References to anonymous blocks, and most pieces, are newer than the copies, so a draw order table would put them on
+  // top.
+  void keepDrawOrder() const { kvdbOrderNewEntities(m_pTarget, m_inOrder); }
 
   bool hasPlaced() const { return m_hasPlaced; }
 
@@ -97,7 +96,6 @@ private:
 
   void placeInAnonymousBlock(KvDbEntity* copy) {
     if (m_pAnonymousBlock.isNull()) {
-      m_hasAsides = true;
       m_pAnonymousBlock = KvDbBlockTableRecord::createObject();
       m_pAnonymousBlock->setName(L"*E");
       const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
@@ -120,7 +118,7 @@ private:
   const bool m_keepsShapes, m_mirrors;
   KvDbBlockTableRecordPtr m_pAnonymousBlock; // for consecutive copies that cannot be transformed
   KvDbObjectIdArray m_inOrder;
-  bool m_hasPlaced = false, m_hasAsides = false;
+  bool m_hasPlaced = false;
 };
 
 // A dynamic block reference may show only some of the entities.
@@ -176,8 +174,7 @@ static KvResult explodeCell(const KvDbBlockReference* reference, const KvGeVecto
                                                                                  : block->database());
   if (source.isNull()) throw KvError(eNoDatabase);
   const KvDbDatabasePtr destination(target->database());
-  const bool sorted = ids && destination->getDRAWORDERCTL() > 1 && target->objectId() == reference->ownerId();
-  const KvDbObjectIdArray entities = entitiesShownBy(reference, block, sorted);
+  const KvDbObjectIdArray entities = entitiesShownBy(reference, block, destination->getDRAWORDERCTL() > 1);
   const KvGeMatrix3d transform = KvGeMatrix3d::translation(offset) * reference->blockTransform();
 
   const KvDbIdMappingPtr idMap = KvDbIdMappingImpl::createObject(source, destination, KvDb::kDcExplode);
