@@ -10,8 +10,6 @@
 #include "DbDatabaseReactor.h"
 #include "Gi/KvFont.h"
 #include "Gi/KvGiContext.h"
-#include <map>
-#include <mutex>
 
 class KvPsPlotStyleTable;
 class KvStreamBuf;
@@ -112,9 +110,6 @@ private:
   KvDbDatabase* databaseOr(KvRxObject* other) const;
 
   DatabaseHolder m_holder;
-  mutable std::mutex m_fontMutex;
-  // Those that replace fonts of a typeface for characters that these lack.
-  mutable std::map<std::pair<KvString, KvChar>, KvSmartPtr<KvFont>> m_otherFonts;
   KvSmartPtr<KvPsPlotStyleTable> m_pPlotStyles;
   KvUInt32 m_paletteBackground = 0;
   SolidHatchAsPolygonMode m_hatchAsPolygon = kHatchPolygonOff;

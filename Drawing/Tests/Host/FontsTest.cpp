@@ -67,3 +67,32 @@ TEST_F(Host, readsTheFontForMissingCharactersOnce) {
   EXPECT_EQ(context.fontWithCharacter(L'B', font), other);
   EXPECT_TRUE(context.fontWithCharacter(0xAC00, font).isNull());
 }
+
+TEST_F(Host, drawsLettersInInstalledFontsThatHaveThem) {
+  struct Asked : HostServices {
+    KvString getSubstituteFontByChar(const KvFont& font, KvChar ch, KvRxObject* database) override {
+      ++number;
+      return HostServices::getSubstituteFontByChar(font, ch, database);
+    }
+    int number = 0;
+  };
+  KvStaticRxObject<Asked> asked;
+  const KvDbDatabasePtr drawing = asked.createDatabase(false);
+  KvGiTextStyle style; // without a font
+  style.setTextSize(1);
+  const auto widthOf = [&](const KvChar* text) {
+    KvStaticRxObject<KvGiContextForDbDatabase> context; // each text is measured in a context of its own
+    context.setDatabase(drawing, false);
+    KvGePoint3d min, max, end;
+    context.textExtentsBox(style, text, -1, 0, min, max, &end);
+    return end.x;
+  };
+  const KvSmartPtr<KvFont> installed = KvFont::installedWith(0x416);
+  ASSERT_FALSE(installed.isNull());
+  EXPECT_TRUE(KvFont::installedWith(0x378).isNull()); // is no letter
+  for (int times = 0; times < 3; ++times) {
+    EXPECT_EQ(widthOf(L"\u0416"), installed->draw(0x416, style, [](auto) {})->x);
+    EXPECT_EQ(widthOf(L"\u0378"), widthOf(L"?"));
+  }
+  EXPECT_EQ(asked.number, 2);
+}

@@ -83,7 +83,8 @@ public:
   enum TextFlags : KvUInt32 { kRawText = 1 }; // control sequences (KvTextIterator.h) are ordinary text
   virtual void drawText(KvGiGeometrySink& sink, const KvGeMatrix3d& transform, const KvGeVector3d& extrusion,
                         const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags) const;
-  // Returns a font for a character that the font of a text lacks. Null stands for the built-in font.
+  // Returns a font for a character that the font of a text lacks. Null stands for the built-in font, or for a question
+  // mark if that lacks the character, too.
   virtual KvSmartPtr<KvFont> fontWithCharacter(KvChar ch, const KvFont& lacking) const;
   // Returns the extents of the text, which are the origin if there is nothing to draw, and in `end` where the next text
   // would begin.

@@ -3,7 +3,9 @@
 #include "Gi/KvGiTextStyle.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
+#include "KvError.h"
 #include "KvStreamBuf.h"
+#include "gi/KvTrueTypeFont.h"
 #include <list>
 #include <mutex>
 #include <tuple>
@@ -53,4 +55,15 @@ KvSmartPtr<KvFont> kvSharedFont(const KvString& path, const KvFontDescriptor& wa
 void kvForgetSharedFonts() {
   const std::lock_guard lock(mutex);
   fonts.clear();
+}
+
+KvSmartPtr<KvFont> KvFont::installedWith(KvChar ch) {
+  for (const KvFontDescriptor& each : kvInstalledFontsWith(ch)) {
+    try {
+      if (KvSmartPtr<KvFont> font = kvSharedFont(each.fileName, each); !font.isNull() && font->hasGlyph(ch))
+        return font;
+    } catch (const KvError&) { // a damaged file; there may be others
+    }
+  }
+  return nullptr;
 }

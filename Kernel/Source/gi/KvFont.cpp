@@ -49,23 +49,26 @@ constexpr const char* kAscii[] = {
 // clang-format on
 static_assert(std::size(kAscii) == '~' - ' ' + 1);
 
-const char* strokesOf(KvChar ch) {
+const char* strokesOf(KvChar ch) { // null if the font lacks the character
   if (ch >= L' ' && ch <= L'~') return kAscii[ch - L' '];
+  if (ch < L' ') return strokesOf(L'?'); // no font has control characters
   switch (ch) {
   case 0xA0: return "";
   case KvTextIterator::kDegree: return "2817263728";
   case KvTextIterator::kPlusMinus: return "2824 0646 0343";
   case KvTextIterator::kDiameter: return "130406173746443313 0248";
-  default: return strokesOf(L'?');
+  default: return nullptr;
   }
 }
 
 class BuiltInFont : public KvStaticRxObject<KvFont> {
   std::optional<KvGeVector2d> draw(KvChar ch, const KvGiTextStyle& style, const Stroke& stroke) const override {
+    const char* const strokes = strokesOf(ch);
+    if (!strokes) return std::nullopt;
     // Vertical text hangs from its position, each character centred below the one before.
     const KvGeVector2d origin =
         style.isVertical() ? KvGeVector2d(kWidth / 2, kBaseline + kHeight) : KvGeVector2d(0, kBaseline);
-    for (const char* p = strokesOf(ch); *p; p += *p == ' ') {
+    for (const char* p = strokes; *p; p += *p == ' ') {
       KvGePoint2d points[16];
       size_t count = 0;
       for (; *p > ' '; p += 2) points[count++] = ((KvGeVector2d(p[0] - '0', p[1] - '0') - origin) / kHeight).asPoint();

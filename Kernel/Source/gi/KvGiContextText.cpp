@@ -32,6 +32,7 @@ KvGeVector2d setText(const KvGiContext& context, const KvGiTextStyle& style, con
       if (const KvSmartPtr<KvFont> other = context.fontWithCharacter(ch, font); !other.isNull())
         advance = other->draw(ch, style, stroke);
     if (!advance) advance = KvFont::builtIn().draw(ch, style, stroke);
+    if (!advance) advance = KvFont::builtIn().draw(L'?', style, stroke);
     const KvCharacterProperties& lines = characters.currProperties();
     for (const auto& [isOn, y] :
          {std::pair{lines.isUnderlined, -0.2}, {lines.isOverlined, 1.2}, {lines.isStruckThrough, 0.5}}) {

@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <tuple>
 #include <vector>
 
 #include <ft2build.h>
@@ -16,6 +17,7 @@
 #include FT_OUTLINE_H
 #include FT_SFNT_NAMES_H
 #include FT_TRUETYPE_IDS_H
+#include FT_TRUETYPE_TABLES_H
 
 namespace {
 
@@ -238,11 +240,11 @@ struct InstalledFont {
 };
 using InstalledFonts = std::multimap<KvString, InstalledFont, KvString::lessnocase>; // by typeface
 
-InstalledFonts findInstalledFonts() {
+// Calls `use` with the path of the file and the font.
+template<class Use> void forEachInstalledFace(Use use) {
   namespace fs = std::filesystem;
-  InstalledFonts fonts;
   FT_Library library;
-  if (FT_Init_FreeType(&library) != 0) return fonts;
+  if (FT_Init_FreeType(&library) != 0) return;
   std::error_code unreadable;
   for (const KvString& folder : kvSystemFontFolders())
     for (fs::directory_iterator file(kvNativePath(folder), unreadable), end; !unreadable && file != end;
@@ -250,14 +252,59 @@ InstalledFonts findInstalledFonts() {
       const fs::path path = file->path();
       const KvString extension = kvFromNativePath(path.extension().c_str()).makeLower();
       if (extension != L".ttf" && extension != L".ttc" && extension != L".otf") continue;
-      forEachFace(
-          [&](FT_Long i, FT_Face* face) { return FT_New_Face(library, path.c_str(), i, face); },
-          [&](FT_Long, FT_Face face) {
-            for (const KvString& typeface : typefacesOf(face))
-              fonts.emplace(typeface, InstalledFont{kvFromNativePath(path.filename().c_str()), face->style_flags});
-          });
+      forEachFace([&](FT_Long i, FT_Face* face) { return FT_New_Face(library, path.c_str(), i, face); },
+                  [&](FT_Long, FT_Face face) { use(path, face); });
     }
   FT_Done_FreeType(library);
+}
+
+InstalledFonts findInstalledFonts() {
+  InstalledFonts fonts;
+  forEachInstalledFace([&](const std::filesystem::path& path, FT_Face face) {
+    for (const KvString& typeface : typefacesOf(face))
+      fonts.emplace(typeface, InstalledFont{kvFromNativePath(path.filename().c_str()), face->style_flags});
+  });
+  return fonts;
+}
+
+// --- their characters
+
+struct FontCharacters {
+  int strangeness; // 0: regular
+  KvFontDescriptor font;
+  std::vector<std::pair<FT_ULong, FT_ULong>> ranges; // the first and the last character of each, ascending
+  bool contain(KvChar ch) const {
+    const auto range =
+        std::ranges::lower_bound(ranges, static_cast<FT_ULong>(ch), {}, [](auto& r) { return r.second; });
+    return range != ranges.end() && range->first <= static_cast<FT_ULong>(ch);
+  }
+};
+
+int strangenessOf(FT_Face face) {
+  constexpr int kRegularWeight = 400, kNormalWidth = 5;
+  const auto* metrics = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face, FT_SFNT_OS2));
+  const bool isUnusual = metrics && (metrics->usWeightClass != kRegularWeight || metrics->usWidthClass != kNormalWidth);
+  return 4 * (face->style_flags != 0) + 2 * isUnusual + !!FT_IS_FIXED_WIDTH(face);
+}
+
+// Folders have no order, but the result has.
+std::vector<FontCharacters> findInstalledCharacters() {
+  std::vector<FontCharacters> fonts;
+  forEachInstalledFace([&](const std::filesystem::path& path, FT_Face face) {
+    const std::vector<KvString> typefaces = typefacesOf(face);
+    if (!FT_IS_SCALABLE(face) || typefaces.empty() || FT_Select_Charmap(face, FT_ENCODING_UNICODE) != 0) return;
+    FontCharacters font{strangenessOf(face), {typefaces.front(), kvFromNativePath(path.c_str()), 0}, {}};
+    FT_UInt glyph;
+    for (FT_ULong ch = FT_Get_First_Char(face, &glyph); glyph != 0; ch = FT_Get_Next_Char(face, ch, &glyph))
+      if (!font.ranges.empty() && font.ranges.back().second + 1 == ch)
+        font.ranges.back().second = ch;
+      else
+        font.ranges.emplace_back(ch, ch);
+    fonts.push_back(std::move(font));
+  });
+  std::ranges::sort(fonts, {}, [](const FontCharacters& each) {
+    return std::tie(each.strangeness, each.font.typeface, each.font.fileName);
+  });
   return fonts;
 }
 
@@ -270,4 +317,12 @@ KvString kvInstalledFontFile(const KvFontDescriptor& wanted) {
     return fitOf(a.second.style, wanted.flags) < fitOf(b.second.style, wanted.flags);
   });
   return best == last ? KvString() : best->second.fileName;
+}
+
+std::vector<KvFontDescriptor> kvInstalledFontsWith(KvChar ch) {
+  static const std::vector<FontCharacters> all = findInstalledCharacters();
+  std::vector<KvFontDescriptor> fonts;
+  for (const FontCharacters& each : all)
+    if (each.contain(ch)) fonts.push_back(each.font);
+  return fonts;
 }

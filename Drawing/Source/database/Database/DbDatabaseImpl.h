@@ -9,6 +9,7 @@
 #include "Files/DbDrawingSummary.h"
 #include "Files/DbFileFacts.h"
 #include "Files/FileDependencyList.h"
+#include "Graphics/DbDrawingFonts.h"
 #include "Host/DbCommandBinding.h"
 #include "Indexes/DbBlockChanges.h"
 #include "Paging/DbPager.h"

@@ -9,6 +9,7 @@
 #include "DbRasterVariables.h"
 #include "DbRoot/KvDbBaseDatabasePE.h"
 #include "DbTextStyleTableRecord.h"
+#include "DbDrawingFonts.h"
 #include "Gi/KvGiContextualColors.h"
 #include "Gi/KvGiPathNode.h"
 #include "Gi/KvGiRasterImageLoader.h"
@@ -19,7 +20,6 @@
 #include "Host/HostReports.h"
 #include "KvRxDynamicLinker.h"
 #include "KvRxInit.h"
-#include "KvScopedValue.h"
 #include "Module/ClassTable.h"
 #include "PsPlotStyleServices.h"
 #include <algorithm>
@@ -136,22 +136,8 @@ KvUInt32 Context::displaySilhouettes() const {
                                                                   : KvUInt32{kSilhouettesWanted};
 }
 
-// The application chooses the font outside the lock. Texts that it measures meanwhile do without another font.
 KvSmartPtr<KvFont> Context::fontWithCharacter(KvChar ch, const KvFont& lacking) const {
-  static thread_local bool isChoosing = false;
-  KvDbDatabase* drawing = getDatabase();
-  if (!drawing || isChoosing) return nullptr;
-  const std::pair wanted(lacking.typeface(), ch);
-  {
-    const std::lock_guard lock(m_fontMutex);
-    if (const auto known = m_otherFonts.find(wanted); known != m_otherFonts.end()) return known->second;
-  }
-  const KvScopedValue<bool> choosing(isChoosing, true);
-  KvGiTextStyle style;
-  style.setFont(drawing->appServices()->getSubstituteFontByChar(lacking, ch, drawing), false, false, 0, 0);
-  if (!style.descriptor().typeface.isEmpty()) style.loadStyleRec(drawing);
-  const std::lock_guard lock(m_fontMutex);
-  return m_otherFonts.try_emplace(wanted, style.loadedFont()).first->second;
+  return getDatabase() ? KvDbDrawingFonts::of(getDatabase()).fontWith(ch, lacking) : nullptr;
 }
 
 void Context::getDefaultTextStyle(KvGiTextStyle& style) {
