@@ -4,29 +4,46 @@
 #include "DbObjectName.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "Host/HostReports.h"
-#include <string_view>
+#include <algorithm>
+#include <cmath>
 
-static KvInt64 lookOf(const KvDbTextImpl& text) {
+KvAttributeLines::Look::Look(const KvDbTextImpl& text) : content(text.m_text), style(text.styleId()) {
   const KvTextValues::Placement& place = text.m_place;
-  size_t hash = std::hash<std::wstring_view>()(text.m_text.c_str());
-  for (const double value :
-       {place.position.x, place.position.y, place.rotation, place.height, place.widthFactor, text.m_alignmentPoint.x,
-        text.m_alignmentPoint.y, text.m_elevation, text.m_oblique, text.m_normal.x, text.m_normal.y, text.m_normal.z,
-        double(text.m_generation), double(text.m_horizontalMode), double(text.m_verticalMode)})
-    hash = hash * 31 + std::hash<double>()(value);
-  return static_cast<KvInt64>(hash);
+  const bool isFitted = text.isBetweenPoints(), hasPosition = isFitted || !text.isJustified();
+  const KvGePoint2d position = hasPosition ? place.position : KvGePoint2d(),
+                    alignment = text.isJustified() ? text.m_alignmentPoint : KvGePoint2d();
+  const KvGeVector2d direction = isFitted ? KvGeVector2d() : KvGeVector2d(1, 0).rotateBy(place.rotation);
+  values = {position.x,
+            position.y,
+            alignment.x,
+            alignment.y,
+            direction.x,
+            direction.y,
+            text.m_horizontalMode == KvDb::kTextAligned ? 0 : place.height,
+            text.m_horizontalMode == KvDb::kTextFit ? 0 : place.widthFactor,
+            text.m_elevation,
+            text.m_oblique,
+            text.m_normal.x,
+            text.m_normal.y,
+            text.m_normal.z,
+            double(text.m_generation),
+            double(text.m_horizontalMode),
+            double(text.m_verticalMode)};
+}
+
+bool KvAttributeLines::Look::isLike(const Look& other) const {
+  constexpr double kRounding = 0x1p-20;
+  const auto isClose = [](double a, double b) { return std::abs(a - b) < kRounding; };
+  return content == other.content && style == other.style && std::ranges::equal(values, other.values, isClose);
 }
 
 void KvAttributeLines::rememberTextValues(const KvDbTextImpl& text) {
-  if (!m_pKept) return;
-  m_pKept->look = lookOf(text);
-  m_pKept->style = text.styleId();
+  if (m_pKept) m_pKept->look = Look(text);
 }
 
 bool KvAttributeLines::canBeSavedTo(const KvDbFiler* file, KvDb::SaveType type, const KvDbTextImpl& text) const {
   if (!m_pKept) return false;
-  const bool isUnchanged = m_pKept->look == lookOf(text) && m_pKept->style == text.styleId();
-  if (isUnchanged && kvdbUnreadFitsFile(m_pKept->stuff, type, file->dwgVersion())) return true;
+  if (m_pKept->look.isLike(Look(text)) && kvdbUnreadFitsFile(m_pKept->stuff, type, file->dwgVersion())) return true;
   KvDbBaseHostAppServices& host = kvdbHostOf(text.database());
   host.warning(host.formatMessage(msgWrittenAsOneLine, kvDbGetObjectIdName(text.objectId())));
   return false;
@@ -54,8 +71,9 @@ void KvAttributeLines::fileInMemory(KvDwgFields& file) {
   }
   if (!m_pKept) m_pKept = std::make_unique<Kept>();
   KvDbDwgFiler* const filer = file.filer();
-  file(m_pKept->form, m_pKept->look);
-  file.hardPointer(m_pKept->style);
+  file(m_pKept->form, m_pKept->look.content);
+  for (double& value : m_pKept->look.values) file(value);
+  file.hardPointer(m_pKept->look.style);
   file.isReading() ? kvdbDwgInUnread(filer, m_pKept->stuff) : kvdbDwgOutUnread(filer, m_pKept->stuff);
 }
 

@@ -6,6 +6,7 @@
 
 #include "DbTextImpl.h"
 #include "DwgProxyFiler.h"
+#include <array>
 #include <memory>
 
 class KvAttributeLines {
@@ -25,11 +26,19 @@ public:
 
 private:
   static constexpr KvUInt8 kSingleLine = 1;
+  // The values of a text, without those that follow from its justification.
+  struct Look {
+    Look() = default;
+    explicit Look(const KvDbTextImpl& text);
+    bool isLike(const Look& other) const; // apart from rounding errors
+    KvString content;
+    KvDbObjectId style;
+    std::array<double, 16> values{};
+  };
   struct Kept {
     KvProxyStuff stuff;
     KvUInt8 form = 2;
-    KvInt64 look = 0; // a hash of all values of the text except its style
-    KvDbObjectId style;
+    Look look;
   };
   void fileInMemory(KvDwgFields& file);
   // warns if they cannot be saved

@@ -1,6 +1,7 @@
 #include "DbAttribute.h"
 
 #include "AttributeLines.h"
+#include "Blocks/DbBlockReferenceImpl.h"
 #include "DbDatabase.h"
 #include "Gi/KvGiPathNode.h"
 #include "Gi/KvGiViewportDraw.h"
@@ -176,9 +177,11 @@ void KvDbAttribute::setAttributeFromBlock(const KvDbAttributeDefinition* definit
   Impl* impl = writing<Impl>(this);
   static_cast<KvTextValues&>(*impl) = *source;
   impl->m_tagged = source->m_tagged;
-  impl->m_lines = {};
   impl->m_normal = source->m_normal;
-  impl->transformBy(blockTransform);
+  const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(ownerId().openObject());
+  impl->transformBy(reference.isNull()
+                        ? blockTransform
+                        : implOf<KvDbBlockReferenceImpl>(reference)->displayedToStored() * blockTransform);
   impl->justify();
 }
 

@@ -32,6 +32,8 @@ public:
   KvDbObjectId styleId() const;
   KvGePoint2d takePoint(const KvGePoint3d& world); // also sets the elevation
   void justify();
+  bool isJustified() const { return m_horizontalMode != KvDb::kTextLeft || m_verticalMode != KvDb::kTextBase; }
+  bool isBetweenPoints() const { return m_horizontalMode == KvDb::kTextAligned || m_horizontalMode == KvDb::kTextFit; }
   // An annotative text is drawn in each view with the size for its scale, and the others in all views at once.
   bool drawInWorld(KvGiWorldDraw* draw, const KvString& text) const; // returns false if it must be drawn in each view
   void drawInView(const KvDbText* entity, KvGiViewportDraw* draw, const KvString& text) const;
@@ -56,10 +58,8 @@ protected:
 private:
   bool dependsOnView() const;
   void draw(KvGiCommonDraw* draw, const KvString& text, double size) const; // `size` is a factor for the height
-  bool isJustified() const { return m_horizontalMode != KvDb::kTextLeft || m_verticalMode != KvDb::kTextBase; }
   // The alignment point of a left-justified text is usually unset, and stays so when the text is moved.
   bool hasAlignmentPoint() const { return isJustified() || m_alignmentPoint.x != 0 || m_alignmentPoint.y != 0; }
-  bool isBetweenPoints() const { return m_horizontalMode == KvDb::kTextAligned || m_horizontalMode == KvDb::kTextFit; }
   Placement placementOf(const KvString& text, KvGiTextStyle style, const KvGiContext& context, double size = 1) const;
   void filePacked(KvDwgFields& file);
 };

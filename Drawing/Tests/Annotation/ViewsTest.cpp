@@ -46,6 +46,12 @@ struct Views : AnnotationScales {
     std::snprintf(text, sizeof text, "%.4g,%.4g %.4g,%.4g", start.x + 0.0, start.y + 0.0, end.x + 0.0, end.y + 0.0);
     return text;
   }
+  void keepToPaper() {
+    database->newRegApp(L"AcadAnnoPO");
+    const KvResBufPtr mark = KvResBuf::newRb(1001, KvString(L"AcadAnnoPO"));
+    mark->setNext(KvResBuf::newRb(1070, KvInt16(1)));
+    block(door)->setXData(mark);
+  }
   std::vector<KvGePoint3d> lastLine; // of the text, if there is one
 };
 
@@ -115,10 +121,7 @@ TEST_F(Views, displayBlocksUprightThatKeepToThePaper) {
   makeAnnotative(block(door), false);
   const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
   EXPECT_EQ(tag->transformBy(KvGeMatrix3d::rotation(2, KvGeVector3d::kZAxis, {4, 2, 0})), eOk);
-  database->newRegApp(L"AcadAnnoPO");
-  const KvResBufPtr mark = KvResBuf::newRb(1001, KvString(L"AcadAnnoPO"));
-  mark->setNext(KvResBuf::newRb(1070, KvInt16(1)));
-  block(door)->setXData(mark);
+  keepToPaper();
   EXPECT_EQ(shown(tag, L"1:1"), "4,2 6,3");
   EXPECT_EQ(shown(tag, L"1:1", -kPi / 2), "4,2 3,4"); // the view is turned to the left
   database->setTILEMODE(true);
@@ -142,6 +145,30 @@ TEST_F(Views, displayAddedAttributesWithTheBlock) {
   database->setTILEMODE(false);
   EXPECT_EQ(shown(tag, L"1:1"), "4,2 6,3");
   EXPECT_LT(lastLine.at(0).distanceTo(letter), 1e-9);
+}
+
+TEST_F(Views, displayAttributesWithTheBlockAfterTheyHaveFollowedTheirDefinition) {
+  const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
+  EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+  EXPECT_EQ(tag->transformBy(KvGeMatrix3d::rotation(2, KvGeVector3d::kZAxis, {4, 2, 0})), eOk);
+  const auto synchronise = [&] {
+    const auto attribute = openAs<KvDbAttribute>(attributesOf(tag).at(0)->objectId());
+    for (const KvDbEntityPtr entity : block(door)->entities())
+      if (const auto definition = KvDbAttributeDefinition::cast(entity); !definition.isNull())
+        attribute->setAttributeFromBlock(definition, tag->blockTransform());
+  };
+  for (const bool isUpright : {false, true}) {
+    if (isUpright) keepToPaper();
+    shown(tag, L"1:1");
+    const std::vector<KvGePoint3d> letter = lastLine;
+    database->setTILEMODE(true);
+    database->setCANNOSCALE(scale(L"1:50"));
+    synchronise();
+    database->setTILEMODE(false);
+    shown(tag, L"1:1");
+    ASSERT_EQ(lastLine.size(), letter.size());
+    for (size_t i = 0; i < letter.size(); ++i) EXPECT_LT(lastLine[i].distanceTo(letter[i]), 1e-9) << isUpright;
+  }
 }
 
 TEST_F(Views, displayReferencesAtTheCurrentScaleThatGetTheirFirstOne) {

@@ -1,4 +1,7 @@
 #include "Blocks/EntityContainer.h"
+#include "DbAttribute.h"
+#include "DbBlockReference.h"
+#include "DbBlockTableRecord.h"
 #include "DbClassList.h"
 #include "DbTableStyle.h"
 #include "DbTextStyleTableRecord.h"
@@ -179,6 +182,31 @@ TEST_F(Opaque, TheLinesOfAnAttributeStayUntilItIsChanged) {
   database->undo();
   database = database->wblock();
   EXPECT_TRUE(isWritten(KvDb::kDxf, KvDb::vAC32));
+}
+
+TEST_F(Opaque, TheLinesOfAnAttributeStayIfItLooksTheSameAgain) {
+  const std::string lines = "71/2/72/0/11/1.0/21/2.0/31/0.0/101/Embedded Object/10/1.0/20/2.0/40/3.0/1/one\\Ptwo/";
+  const std::string text =
+      "100/AcDbEntity/8/0/100/AcDbText/10/1000000.1/20/2/40/3/1/one\\Ptwo/50/30/72/1/11/1000003.3/21/2/";
+  database = read(dxfText("0/SECTION/2/HEADER/9/$ACADVER/1/AC1032/0/ENDSEC/0/SECTION/2/BLOCKS/0/BLOCK/2/Door/70/2/"
+                          "0/ATTDEF/" +
+                          text + "100/AcDbAttributeDefinition/280/0/3/Prompt/2/TAG/70/0/" + lines +
+                          "0/ENDBLK/0/ENDSEC/0/SECTION/2/ENTITIES/0/INSERT/66/1/2/Door/0/ATTRIB/" + text +
+                          "100/AcDbAttribute/280/0/2/TAG/70/0/" + lines + "0/SEQEND/0/ENDSEC/0/EOF/"));
+  const auto reference = openAs<KvDbBlockReference>(entitiesOf(database).at(0));
+  const auto attribute = openAs<KvDbAttribute>(*reference->attributeIds().begin());
+  const KvDbBlockTableRecordPtr block = reference->blockTableRecord().safeOpenObject();
+  const std::function<void()> changes[] = {
+      [&] { attribute->setTextString(attribute->textString()); }, [&] { attribute->setTag(L"OTHER"); },
+      [&] {
+        attribute->setAttributeFromBlock(KvDbAttributeDefinitionPtr((*block->ids().begin()).safeOpenObject()),
+                                         reference->blockTransform());
+      }};
+  for (const auto& change : changes) {
+    change();
+    const std::string file = asLine(fileOf(database, {KvDb::kDxf, KvDb::vAC32}));
+    EXPECT_NE(file.find("70/0/" + lines, file.find("/ATTRIB/")), std::string::npos);
+  }
 }
 
 TEST_F(Opaque, HasTheCommonPropertiesButNoShape) {

@@ -96,11 +96,14 @@ KvGeMatrix3d Impl::attributeTransform(const KvBlockPlacement& shown, const KvGeP
   return blockTransform(shown, basePoint) * blockTransform(m_placement, basePoint).inverse();
 }
 
-void Impl::storeAsDisplayed(KvDbAttribute* attribute) const {
+KvGeMatrix3d Impl::displayedToStored() const {
   const KvDbBlockTableRecordPtr block = getBlock();
-  const KvBlockPlacement shown = displayedPlacement(block);
-  if (!block.isNull() && !shown.isSameAs(m_placement))
-    (void)attribute->distortBy(attributeTransform(shown, block->origin()).inverse()); // unless it would be sheared
+  return block.isNull() ? KvGeMatrix3d() : attributeTransform(displayedPlacement(block), block->origin()).inverse();
+}
+
+void Impl::storeAsDisplayed(KvDbAttribute* attribute) const {
+  if (const KvGeMatrix3d moved = displayedToStored(); moved != KvGeMatrix3d())
+    (void)attribute->distortBy(moved); // unless it would be sheared
 }
 
 // Only one scale remains the default. In DXF files its data count, and in DWG files the placement of the reference.

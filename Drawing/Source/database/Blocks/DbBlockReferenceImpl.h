@@ -57,6 +57,7 @@ public:
   KvGeMatrix3d blockTransform() const;
   // From where the attributes are stored to where they are displayed if the block is displayed at `shown`.
   KvGeMatrix3d attributeTransform(const KvBlockPlacement& shown, const KvGePoint3d& basePoint) const;
+  KvGeMatrix3d displayedToStored() const;                // the inverse, as it is displayed now
   void storeAsDisplayed(KvDbAttribute* attribute) const; // it is where it is to be displayed now
 
   // --- annotation scales; see Annotation/AnnotativeReferences.cpp
@@ -115,6 +116,7 @@ public:
 
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
   void audit(KvObjectAudit& audit) override;
+  void forgetOwned() override;
   void forgetIds() override;
   void idsTranslated() override {
     KvDbComplexEntityImpl::idsTranslated();
