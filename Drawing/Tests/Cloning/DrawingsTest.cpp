@@ -190,6 +190,37 @@ TEST_F(Copies, whatCannotBeTransformedIsMovedWithTheRestAndKeepsItsPlaceInTheDra
   EXPECT_EQ(drawn(database), "[1:10] 12 [3:10] 14 10 ");
 }
 
+// The first viewport of a sheet shows the whole paper.
+TEST_F(Copies, aFloatingViewportThatIsNeededStaysFloating) {
+  const KvDbLayoutPtr sheet = sheetOf(source, L"Layout1");
+  source->setCurrentLayout(L"Layout1");
+  const KvDbViewportPtr floating = KvDbViewport::createObject();
+  floating->setWidth(7);
+  append(sheet->getBlockTableRecordId(), floating);
+  const KvDbObjectId line = addLine(sourceModel(), 1), overall = sheet->overallVportId();
+  using Widths = std::vector<double>;
+  const double width = look<KvDbViewport>(overall)->width();
+  const auto widthsIn = [&](const KvDbDatabasePtr& copy) {
+    Widths widths;
+    for (const KvDbObjectId& id : sheetOf(copy, L"Layout1")->getViewportArray())
+      widths.push_back(look<KvDbViewport>(id)->width());
+    return widths;
+  };
+  const KvDbXrecordPtr note = openAs(line)->createXrecord(L"View");
+  for (const KvDbObjectIdArray& needed :
+       {KvDbObjectIdArray{floating->objectId()}, {floating->objectId(), overall}, {overall}}) {
+    KvResBufPtr chain;
+    for (const KvDbObjectId& id : needed) {
+      const KvResBufPtr next = KvResBuf::newRb(340, id);
+      chain.isNull() ? void(chain = next) : void(chain->last()->setNext(next));
+    }
+    EXPECT_EQ(note->setFromRbChain(chain), eOk);
+    const Widths expected = needed[0] == overall ? Widths{width} : Widths{width, 7};
+    EXPECT_EQ(widthsIn(source->wblock({line}, {})), expected);
+    EXPECT_EQ(widthsIn(source->wblock(sourceModel())), expected);
+  }
+}
+
 TEST_F(Copies, aWblockThatFailsChangesNothingInItsSource) {
   for (const char* event : {"otherWblock", "beginDeepCloneXlation"}) {
     const KvDbDatabasePtr sheets = drawingWithEverything(services);

@@ -238,7 +238,7 @@ void kvdbTranslateClonedIds(KvDbIdMapping& idMap) {
   KvStaticRxObject<KvDbXlateFilerImpl>().translateClonedObjects(idMap);
   sheets.copyLayerOverrides();
   sheets.giveMissingBlocks();
-  sheets.replaceOverallViewports();
+  sheets.keepViewportsFloating();
   const bool isXrefLoad = idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull();
   for (const KvDbReplaced& each : replaced) {
     if (isXrefLoad) { // this replaces the definitions of records, but not what the host drawing has attached to them

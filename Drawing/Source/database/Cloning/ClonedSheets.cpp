@@ -10,6 +10,9 @@
 #include "DbViewport.h"
 #include "Layers/DbLayerTableRecordImpl.h"
 #include "Layouts/DbLayoutImpl.h"
+#include "Viewports/DbViewportImpl.h"
+#include <algorithm>
+#include <map>
 
 KvClonedSheets::KvClonedSheets(KvDbIdMapping& idMap) : m_idMap(idMap) {
   kvdbForEachPair(idMap, [this](const KvDbIdPair& pair) {
@@ -64,9 +67,23 @@ void KvClonedSheets::giveMissingBlocks() {
   }
 }
 
-void KvClonedSheets::replaceOverallViewports() {
-  for (const KvDbIdPair& pair : m_layouts) {
-    const KvDbLayoutPtr original = pair.key().openObject(), copy = pair.value().openObject();
-    if (!original.isNull() && !copy.isNull()) KvDbLayoutImpl::replaceErasedOverallViewport(original, copy);
+void KvClonedSheets::keepViewportsFloating() {
+  std::map<KvDbObjectId, KvDbObjectId> sheets; // with the copy of an overall viewport, or null
+  for (const KvDbIdPair& pair : m_viewports) {
+    const KvDbViewportPtr original = pair.key().openObject(), copy = pair.value().openObject();
+    if (original.isNull() || copy.isNull()) continue;
+    const KvDbLayoutPtr sheet = KvDbLayout::cast(KvDbViewportImpl::getLayoutId(copy).openObject());
+    if (sheet.isNull() || sheet->modelType()) continue;
+    // A copied layout may still list the viewports of the original.
+    if (const KvDbObjectId first = sheet->overallVportId(); first.isNull() || first->ownerId() != copy->ownerId())
+      kvdbInvalidateLayoutViewports(sheet);
+    KvDbObjectId& overall = sheets[sheet->objectId()];
+    if (overall.isNull() && KvDbViewportImpl::isOverallVport(original)) overall = copy->objectId();
+  }
+  for (const auto& [id, overall] : sheets) {
+    const KvDbLayoutPtr sheet = id.safeOpenObject();
+    const auto isFirst = [&](const KvDbIdPair& pair) { return pair.value() == sheet->overallVportId(); };
+    if (sheet->overallVportId() != overall && std::ranges::any_of(m_viewports, isFirst))
+      KvDbLayoutImpl::setOverallViewport(sheet, overall);
   }
 }

@@ -12,8 +12,10 @@ public:
   void pairFrozenLayers();
   // The properties that layers have in single viewports are stored with the layers.
   void copyLayerOverrides();
-  void giveMissingBlocks();       // empty ones, to layouts that were chosen without their blocks
-  void replaceOverallViewports(); // where they are erased
+  void giveMissingBlocks(); // empty ones, to layouts that were chosen without their blocks
+  // The first viewport of a layout is its overall one. A copied floating viewport must not become that, because the
+  // original's overall viewport was erased or not copied.
+  void keepViewportsFloating();
 
 private:
   KvDbObjectId counterpartOf(const KvDbObjectId& layer) const; // null if the destination has no such layer

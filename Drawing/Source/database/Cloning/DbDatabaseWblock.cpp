@@ -2,6 +2,7 @@
 // header, which also copies the tables and standard objects that it refers to.
 #include "CloneEvents.h"
 #include "CloneSteps.h"
+#include "ClonedSheets.h"
 #include "Database/DbDatabaseImpl.h"
 #include "DbAbstractViewportData.h"
 #include "DbAnnotationScale.h"
@@ -86,6 +87,7 @@ public:
   void forgetViewports() {
     for (const KvDbObjectId& layout : entryIdsOf(m_pDrawing->getLayoutDictionaryId(true)))
       kvdbInvalidateLayoutViewports(KvDbLayoutPtr(layout.safeOpenObject()));
+    KvClonedSheets(idMap()).keepViewportsFloating();
   }
 
   void transformUcsToWorld() {

@@ -39,10 +39,11 @@ public:
   // What a window needs. Neither function has an effect during undo, or while several threads use the drawing.
   // Gives a layout that was never visited its paper and its overall viewport, which shows everything.
   static void prepareForWindow(const KvDbLayout* layout);
-  // Files and copies do not contain erased viewports, so another viewport would take the place of an erased overall
-  // viewport. Call the first one when a save begins, the second one for the copy of a layout.
+  // Files do not contain erased viewports, so another viewport would take the place of an erased overall viewport. Call
+  // this when a save begins.
   static void uneraseOverallViewports(const KvDbDatabase* database);
-  static void replaceErasedOverallViewport(const KvDbLayout* original, const KvDbLayout* copy);
+  // Makes this viewport of the layout the overall one, or a new viewport if it is null. The others are floating ones.
+  static void setOverallViewport(const KvDbLayout* sheet, KvDbObjectId viewport);
   // Gives the active viewport a sun if it has none. Does nothing if there is something to redo, which would be lost.
   static void addSunForWindow(const KvDbLayout* layout);
   // Call this after a floating viewport of the current layout was erased. If model space had the UCS of this viewport,

@@ -177,19 +177,17 @@ void KvDbLayoutImpl::uneraseOverallViewports(const KvDbDatabase* database) {
       (void)openToActivate(layout->overallVportId())->erase(false); // an overrule may refuse this
 }
 
-void KvDbLayoutImpl::replaceErasedOverallViewport(const KvDbLayout* original, const KvDbLayout* copy) {
-  if (!lacksOverallViewport(original)) return;
-  kvdbInvalidateLayoutViewports(copy); // it may still list that of the original
-  KvDbObjectIdArray viewports = copy->getViewportArray();
-  if (viewports.isEmpty()) return;
-  const KvDbObjectId overall = addOverallViewport(copy)->objectId();
-  const KvDbBlockTableRecordPtr block = copy->getBlockTableRecordId().safeOpenObject(KvDb::kForWrite);
+void KvDbLayoutImpl::setOverallViewport(const KvDbLayout* sheet, KvDbObjectId viewport) {
+  if (viewport.isNull()) viewport = addOverallViewport(sheet)->objectId();
+  const KvDbBlockTableRecordPtr block = sheet->getBlockTableRecordId().safeOpenObject(KvDb::kForWrite);
   KvDbBlockTableRecordImpl::writeEntityListUndo(block);
   auto* list = implOf<KvDbBlockTableRecordImpl>(block);
-  list->remove(overall);
-  list->insertId(0, overall); // some files have no other order of viewports
-  viewports.insertAt(0, overall);
-  changeSilently(copy)->setLists(viewports, viewports[1]);
+  list->remove(viewport);
+  list->insertId(0, viewport); // some files have no other order of viewports
+  KvDbObjectIdArray viewports = sheet->getViewportArray();
+  viewports.remove(viewport);
+  viewports.insertAt(0, viewport);
+  changeSilently(sheet)->setLists(viewports, viewports[1]);
 }
 
 void KvDbLayoutImpl::addSunForWindow(const KvDbLayout* layout) {
