@@ -1,4 +1,6 @@
 #include "DbLayerTableRecord.h"
+#include "Database/DbDatabaseState.h"
+#include "DbRoot/KvHandleTree.h"
 #include "TestReferences.h"
 #include <random>
 
@@ -229,4 +231,61 @@ TEST_F(References, joinTheDrawingWithTheirAttributes) {
   EXPECT_EQ(usersOf(door).at(1), id);
   EXPECT_EQ(attributesOf(copy).at(0)->ownerId(), id);
   EXPECT_EQ(copy->openSequenceEnd(KvDb::kForRead)->ownerId(), id);
+}
+
+TEST_F(References, keepTheirBlockWhenTheyAreAddedAgain) {
+  addDefinition(L"NUMBER");
+  const KvDbObjectId model = database->getModelSpaceId();
+  const KvDbBlockReferencePtr erased = place(door), replaced = place(door);
+  EXPECT_EQ(erased->erase(), eOk); // there is no undo history
+  EXPECT_TRUE(erased->objectId().isNull());
+  replaced->handOverTo(KvDbLine::createObject());
+  for (const KvDbBlockReferencePtr& reference : {erased, replaced}) {
+    const KvDbObjectId id = block(model)->appendKvDbEntity(reference);
+    EXPECT_EQ(reference->blockTableRecord(), door);
+    EXPECT_EQ(usersOf(door).back(), id);
+  }
+}
+
+TEST_F(References, leaveNothingBehindWhenAnotherEntityTakesTheirPlace) {
+  addDefinition(L"NUMBER");
+  const auto numOwnerless = [&] {
+    int number = 0;
+    for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database)->handleTree()); !it.done(); it.next()) {
+      const KvDbObjectId id = it.getCurrentObjectId();
+      number += !id.isErased() && id->ownerId().isNull();
+    }
+    return number;
+  };
+  const int before = numOwnerless();
+  const KvDbObjectId id = place(door)->objectId();
+  const auto numAttributes = [&] {
+    const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(id.openObject());
+    return reference.isNull() ? 0u : attributesOf(reference).size();
+  };
+  openAs(id)->createXrecord(L"Note");
+  const std::function<KvDbEntityPtr()> successors[] = {[] { return KvDbLine::createObject(); },
+                                                       [&] { return KvDbEntityPtr(openAs(id)->clone()); }};
+  for (const auto& successor : successors) {
+    database->startUndoRecord();
+    openAs(id)->handOverTo(successor(), true, false);
+    EXPECT_EQ(numOwnerless(), before);
+    const size_t now = numAttributes();
+    database->undo();
+    EXPECT_EQ(numAttributes(), 1u);
+    EXPECT_EQ(numOwnerless(), before);
+    database->redo();
+    EXPECT_EQ(numAttributes(), now);
+    EXPECT_EQ(numOwnerless(), before);
+    database->undo();
+  }
+  struct Keeper : KvStaticRxObject<KvDbObjectReactor> {
+    void openedForModify(const KvDbObject*) override { throw KvError(eWriteFailed); }
+  } keeper;
+  const auto attribute = [&] { return openAs(attributesOf(openAs<KvDbBlockReference>(id)).at(0)->objectId()); };
+  attribute()->addReactor(&keeper);
+  EXPECT_EQ(errorCodeOf([&] { openAs(id)->handOverTo(KvDbLine::createObject()); }), eWriteFailed);
+  attribute()->removeReactor(&keeper);
+  EXPECT_EQ(numAttributes(), 1u);
+  EXPECT_EQ(numOwnerless(), before);
 }

@@ -252,8 +252,8 @@ KV_DB_DEFINE_OBJECT(KvDbSequenceEnd, KvDbEntity);
 
 KvResult KvDbSequenceEnd::subGetGeomExtents(KvGeExtents3d&) const { return noExtents(this); }
 
-KvResult KvDbSequenceEnd::subErase(bool erasing) {
-  return erasing && !isUndoing() ? eCannotBeErased : KvDbEntity::subErase(erasing);
+KvResult KvDbSequenceEnd::subErase(bool erasing) { // only when its owner has been replaced
+  return erasing && !isUndoing() && !ownerId().isNull() ? eCannotBeErased : KvDbEntity::subErase(erasing);
 }
 
 void KvDbSequenceEnd::dxfOutFields(KvDbDxfFiler* filer) const {

@@ -127,10 +127,14 @@ void KvDbBlockReferenceImpl::exchangeListedIds(const KvDbEntity* a, const KvDbEn
   replace(blockOfB, b->objectId(), a->objectId());
 }
 
+void KvDbBlockReferenceImpl::forgetOwned() {
+  m_bInBlockRefList = false; // the list contains the former id
+  KvDbComplexEntityImpl::forgetOwned();
+}
+
 void KvDbBlockReferenceImpl::forgetIds() {
   m_blockRecordId.setNull();
   m_nestedXDict.setNull();
-  m_bInBlockRefList = false;
   KvDbComplexEntityImpl::forgetIds();
 }
 

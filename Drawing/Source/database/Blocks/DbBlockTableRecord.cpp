@@ -279,12 +279,12 @@ void KvDbBlockTableRecordImpl::setModified(bool modified) {
   KvDbSymbolTableRecordImpl::setModified(modified);
 }
 
-void KvDbBlockTableRecordImpl::forgetIds() {
+void KvDbBlockTableRecordImpl::forgetOwned() {
   m_BlockBeginId = m_BlockEndId = KvDbObjectId();
   m_layoutId.setNull();
   m_references.clear();
   m_nestedXrefIds.clear();
-  KvEntityContainer::forgetIds();
+  KvEntityContainer::forgetOwned();
 }
 
 KvResult KvDbBlockTableRecord::subErase(bool erasing) {

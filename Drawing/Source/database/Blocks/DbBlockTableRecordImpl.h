@@ -102,7 +102,7 @@ public:
                       KvDbAuditInfo* auditInfo) override;
   void endMTLoading(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version) override;
   bool isAnnotative() const override; // for a variant of a dynamic block: as its definition
-  void forgetIds() override;
+  void forgetOwned() override;
   void beforeHandOver(KvDbObject* successor) override;
 
   KvDbHardOwnershipId m_BlockBeginId, m_BlockEndId;

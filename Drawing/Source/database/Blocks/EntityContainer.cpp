@@ -7,9 +7,9 @@
 
 KvObjectContainer* kvdbContainerOf(KvDbObjectImpl* impl) { return impl->entContainer(); }
 
-void KvEntityContainer::forgetIds() {
+void KvEntityContainer::forgetOwned() {
   clearAc15List();
-  KvObjectContainer::forgetIds();
+  KvObjectContainer::forgetOwned();
 }
 
 // --- adding
@@ -192,7 +192,7 @@ void KvEntitySeqEndContainer::forSequenceEnd(const std::function<void(KvDbEntity
   if (!openSequenceEnd(KvDb::kForRead).isNull()) change(KvDbEntityImpl::openDespiteLock(m_seqEndId));
 }
 
-void KvEntitySeqEndContainer::forgetIds() {
+void KvEntitySeqEndContainer::forgetOwned() {
   m_seqEndId.setNull();
-  KvEntityContainer::forgetIds();
+  KvEntityContainer::forgetOwned();
 }

@@ -56,7 +56,7 @@ public:
   // Called when the whole file has been read. Reports to the audit or, if that is null, warns the application.
   void dropNonEntities(KvDbAuditInfo* audit);
 
-  void forgetIds() override;
+  void forgetOwned() override;
 
   // Entries must differ, belong to the owner and have valid classes.
   virtual void auditEntries(KvObjectAudit& audit);
@@ -105,7 +105,7 @@ public:
   // Reads the entities with this DXF name that follow the owner in a file, and the sequence end. Any other entity ends
   // the list and is not consumed. Throws eBadDxfSequence if the next group does not begin an entity.
   void dxfIn(KvDbDxfFiler* filer, const KvChar* dxfName);
-  void forgetIds() override;
+  void forgetOwned() override;
   void auditEntries(KvObjectAudit& audit) override; // also the sequence end
 
 protected:
@@ -125,10 +125,6 @@ template<class EntityImpl> class KvDbWithSubentities : public EntityImpl, public
 public:
   const KvDbObjectImpl* dbObjectImpl() const override { return this; }
   KvEntityContainer* entContainer() override { return this; }
-  void forgetIds() override {
-    EntityImpl::forgetIds();
-    KvEntitySeqEndContainer::forgetIds();
-  }
   void forEachSubent(const std::function<void(KvDbEntity*)>& change) override { forEachEntity(change); }
   void audit(KvObjectAudit& audit) override {
     EntityImpl::audit(audit);

@@ -1,5 +1,7 @@
 // Erasing, and changing which object stands behind an id.
+#include "Undo/AllOrNothing.h"
 #include "Undo/DbTransactImpl.h"
+#include "Cloning/CloneSteps.h"
 #include "Database/DbDatabaseReactors.h"
 #include "DbClassList.h"
 #include "DbObjectImpl.h"
@@ -75,8 +77,11 @@ void notifyModel(KvGsCache* node, const KvDbObject* object, KvDbStub* owner) {
 void KvDbObject::handOverTo(KvDbObject* newObject, bool keepXData, bool keepExtDict) {
   const KvDbDatabasePtr kept(m_pImpl->database());
   if (!isUndoing()) kvdbCheckHandOver(this, newObject);
-  KvDbObjectImpl::handOverTo(this, newObject, keepXData, keepExtDict,
-                             !isUndoing()); // during undo, the owned objects have records of their own
+  const bool losesParts = !isUndoing() && kvdbContainerOf(m_pImpl); // somebody may refuse to have them erased
+  kvdbUnlessRefused(losesParts ? kept.get() : nullptr, [&] {
+    KvDbObjectImpl::handOverTo(this, newObject, keepXData, keepExtDict,
+                               !isUndoing()); // during undo, the owned objects have records of their own
+  });
   if (KvGsCache* node = std::exchange(m_pImpl->m_pGsNode, nullptr)) {
     newObject->m_pImpl->m_pGsNode = node;
     notifyModel(node, newObject, newObject->m_pImpl->ownerId());
@@ -104,6 +109,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   wrHandOverUndo(oldObject);
   oldObject->subHandOverTo(newObject);
   checkPair();
+  const KvDbObjectIdArray owned = updateOwnedIds ? kvdbOwnedIds(oldObject) : KvDbObjectIdArray();
   if (updateOwnedIds) updateOwnedObjects(oldObject, KvDbObjectId());
 
   newImpl->setExtra(&Extras::persistentReactors, oldImpl->takeExtra(&Extras::persistentReactors));
@@ -137,9 +143,11 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   newImpl->replaceIdsOfFormerDrawings();
   if (!updateOwnedIds) return;
   updateOwnedObjects(newObject, id);
-  if (oldList) oldList->forgetIds();
+  if (oldList) oldList->forgetOwned();
   makeDBROFieldDictionary(newObject);
   newImpl->extensionAttached(newObject);
+  for (const KvDbObjectId& part : owned) // attributes, vertices and others that the new object does not own, too
+    if (!part.isErased() && part->ownerId().isNull()) kvThrowIfFailed(kvdbOpenDespiteLock(part)->erase());
 }
 
 // --- exchanging ids

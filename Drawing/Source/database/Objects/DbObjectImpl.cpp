@@ -73,7 +73,7 @@ void KvDbObjectImpl::becomeNew() {
   m_id.setNull();
   takeExtra(&Extras::extDictionary);
   takeExtra(&Extras::persistentReactors); // their ids belong to the old database
-  if (KvObjectContainer* list = kvdbContainerOf(this)) list->forgetIds();
+  if (KvObjectContainer* list = kvdbContainerOf(this)) list->forgetOwned();
 }
 
 void KvDbObjectImpl::leaveDatabase() {

@@ -347,7 +347,7 @@ public:
   // takes its place.
   virtual bool isUnchangedDefault() const { return false; }
   virtual KvEntityContainer* entContainer() { return nullptr; }
-  virtual void forgetIds() {} // called if the object outlives its database, and with it the objects it owns
+  virtual void forgetIds() {} // called if the object outlives its database, and with it those to which it refers
   // Called when the object has joined a database, or has got the extension dictionary of another object.
   virtual void extensionAttached(KvDbObject*) {}
   virtual void writingEnds(KvDbObject*) {} // called when the object is closed, while it is still open for write

@@ -171,7 +171,7 @@ void KvObjectContainer::makeDBROList() {
       object->downgradeOpen(); // objects without other users close by themselves
 }
 
-void KvObjectContainer::forgetIds() {
+void KvObjectContainer::forgetOwned() {
   if (!m_pFree) clearEntityList();
 }
 

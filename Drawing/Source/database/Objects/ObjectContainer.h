@@ -54,7 +54,7 @@ public:
   // null.
   virtual KvDbObjectPtr announceJoining() { return nullptr; }
   virtual void makeDBROList();
-  virtual void forgetIds(); // when the database is destroyed
+  virtual void forgetOwned(); // when the owner leaves the database: what it owned stays there, or is erased with it
 
   // --- changing the list only, not the objects or their owners
   void insertId(size_t index, const KvDbObjectId& id); // appends if the list is shorter
