@@ -71,7 +71,7 @@ void KvDb2dVertexImpl::dxfOutSubclass(KvDbDxfFiler* filer) const {
     filer->wrDouble(40, m_vertex.startWidth);
     filer->wrDouble(41, m_vertex.endWidth);
   }
-  filer->wrDoubleOpt(42, m_vertex.bulge, 0);
+  filer->wrDoubleOpt(42, m_vertex.bulge, 0, filer->kAllDigits);
   filer->wrInt16Opt(70, m_flags, 0);
   filer->wrAngleOpt(50, m_tangent, 0);
 }

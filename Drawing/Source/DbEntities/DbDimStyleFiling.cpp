@@ -93,6 +93,8 @@ int rdDimNumber(KvDbDxfFiler* filer, int code) {
   }
 }
 
+constexpr int kDimaltf = 143, kDimlfac = 144;
+
 template<class T> void wrDimGroup(KvDbDxfFiler* filer, int code, const T& value) {
   if constexpr (kIsDimId<T>) {
     if (const KvDbObjectId record = kvdbRecordForFiler(filer, value); !record.isErased())
@@ -102,7 +104,9 @@ template<class T> void wrDimGroup(KvDbDxfFiler* filer, int code, const T& value)
   else if constexpr (std::is_same_v<T, KvString>)
     filer->wrString(code, value);
   else if constexpr (std::is_same_v<T, double>)
-    KvDxfCode::_getType(code) == KvDxfCode::Angle ? filer->wrAngle(code, value) : filer->wrDouble(code, value);
+    KvDxfCode::_getType(code) == KvDxfCode::Angle
+        ? filer->wrAngle(code, value)
+        : filer->wrDouble(code, value, code == kDimaltf || code == kDimlfac ? filer->kAllDigits : -1);
   else
     wrDimNumber(filer, code, static_cast<int>(value));
 }

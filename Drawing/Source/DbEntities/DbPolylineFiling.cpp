@@ -104,7 +104,7 @@ void KvDbPolylineImpl::dxfOutSubclasses(KvDbDxfFiler* filer) const {
       filer->wrDouble(40, vertex.startWidth);
       filer->wrDouble(41, vertex.endWidth);
     }
-    filer->wrDoubleOpt(42, vertex.bulge, 0);
+    filer->wrDoubleOpt(42, vertex.bulge, 0, filer->kAllDigits);
   }
   wrNormal(filer, m_normal);
 }

@@ -8,7 +8,7 @@
 
 class KvDbSunImpl : public KvDbObjectImpl {
 public:
-  static constexpr KvInt32 kVersion = 1, kSecondsOfADay = 86400;
+  static constexpr KvInt32 kVersion = 1, kMillisecondsOfADay = 86400000;
 
   KvDbSunImpl() {
     m_color.setColorIndex(KvCmEntityColor::kACIforeground);
@@ -62,10 +62,10 @@ void KvDbSun::dxfOutFields(KvDbDxfFiler* filer) const {
   filer->wrInt32(90, Impl::kVersion);
   filer->wrBool(290, impl->m_isOn);
   impl->m_color.dxfOut(filer, 1);
-  filer->wrDouble(40, impl->m_intensity);
+  filer->wrDouble(40, impl->m_intensity, filer->kAllDigits);
   filer->wrBool(291, impl->m_shadows.areOn);
   filer->wrInt32(91, static_cast<KvInt32>(impl->m_moment.julianDay()));
-  filer->wrInt32(92, static_cast<KvInt32>(impl->m_moment.msecsPastMidnight() / 1000));
+  filer->wrInt32(92, static_cast<KvInt32>(impl->m_moment.msecsPastMidnight()));
   filer->wrBool(292, impl->m_isSummerTime);
   filer->wrInt16(70, static_cast<KvInt16>(impl->m_shadows.type));
   filer->wrInt16(71, impl->m_shadows.mapSize);
@@ -88,7 +88,7 @@ KvResult KvDbSun::dxfInFields(KvDbDxfFiler* filer) {
     case 40: impl->m_intensity = filer->rdDouble(); break;
     case 291: impl->m_shadows.areOn = filer->rdBool(); break;
     case 91: day = static_cast<KvUInt32>(filer->rdInt32()); break;
-    case 92: msecs = static_cast<KvUInt32>(std::clamp(filer->rdInt32(), 0, Impl::kSecondsOfADay - 1)) * 1000; break;
+    case 92: msecs = static_cast<KvUInt32>(std::clamp(filer->rdInt32(), 0, Impl::kMillisecondsOfADay - 1)); break;
     case 292: impl->m_isSummerTime = filer->rdBool(); break;
     case 70: impl->m_shadows.type = filer->rdInt16(); break;
     case 71: impl->m_shadows.mapSize = filer->rdInt16(); break;

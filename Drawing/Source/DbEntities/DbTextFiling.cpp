@@ -58,7 +58,7 @@ void KvDbTextImpl::dxfOutText(KvDbDxfFiler* filer) const {
   filer->wrDouble(40, m_place.height);
   filer->wrString(1, m_text);
   filer->wrAngleOpt(50, m_place.rotation, 0);
-  filer->wrDoubleOpt(41, m_place.widthFactor, 1);
+  filer->wrDoubleOpt(41, m_place.widthFactor, 1, filer->kAllDigits);
   filer->wrAngleOpt(51, m_oblique, 0);
   const KvString style = kvdbNameForFiler(filer, styleId());
   if (!style.isEmpty() && (style.iCompare(standardStr) != 0 || filer->includesDefaultValues())) filer->wrName(7, style);

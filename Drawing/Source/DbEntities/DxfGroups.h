@@ -29,6 +29,5 @@ inline double rdGroupsOfR12(KvDbDxfFiler* filer, KvDbEntityImpl* impl) {
 }
 
 inline void wrNormal(KvDbDxfFiler* filer, const KvGeVector3d& normal) {
-  constexpr int kAllDigits = 16; // with fewer digits, points far from the origin would move
-  filer->wrVector3dOpt(210, normal, KvGeVector3d::kZAxis, kAllDigits);
+  filer->wrVector3dOpt(210, normal, KvGeVector3d::kZAxis);
 }

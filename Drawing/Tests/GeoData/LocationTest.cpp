@@ -55,6 +55,19 @@ std::vector<KvUInt8> bytesOf(const KvDbGeoData* location) {
 
 } // namespace
 
+TEST_F(Located, staysOnItsPlaceInFilesWithFewDecimals) {
+  const KvDbGeoDataPtr location = locate(database);
+  fill(location);
+  constexpr KvGePoint3d kPlace{10.123456789, 50.987654321, 7};
+  (void)location->setReferencePoint(kPlace);
+  (void)location->setScaleFactor(0.99987654);
+  for (const KvDb::DwgVersion version : {KvDb::vAC24, KvDb::vAC32}) {
+    const KvDbDatabasePtr read = throughFile(database, {.type = KvDb::kDxf, .version = version, .precision = 3});
+    EXPECT_EQ(locationOf(read)->referencePoint(), kPlace);
+    EXPECT_EQ(locationOf(read)->scaleFactor(), 0.99987654);
+  }
+}
+
 TEST_F(Located, hasOneLocationThatIsFoundAndReplaced) {
   EXPECT_TRUE(locationOf(database).isNull());
   const KvDbGeoDataPtr first = KvDbGeoData::createObject();

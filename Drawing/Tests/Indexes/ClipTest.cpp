@@ -39,6 +39,20 @@ TEST_F(Clips, areCopiedWithTheirReference) {
   EXPECT_EQ(seen(copy.value()), outside);
 }
 
+TEST_F(Clips, showTheSamePartInFilesWithFewDecimals) {
+  {
+    const auto house = openAs<KvDbBlockReference>(reference);
+    house->setPosition({5000, 7000, 0});
+    house->setRotation(1);
+    house->setScaleFactors({1 / 25.4, 1 / 25.4, 1 / 25.4});
+  }
+  addClip(room);
+  const KvDbDatabasePtr read = savedAndRead({.type = KvDb::kDxf, .precision = 2});
+  const KvDbObjectId id = firstOf(read);
+  EXPECT_EQ(openAs<KvDbBlockReference>(id)->setBlockTransform(KvGeMatrix3d()), eOk);
+  EXPECT_EQ(seen(id), inside);
+}
+
 TEST_F(Clips, areSavedInEveryFormat) {
   for (const bool isInverted : {false, true}) {
     if (clip(KvDb::kForRead).isNull()) addClip(room);

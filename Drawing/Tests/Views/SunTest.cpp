@@ -53,7 +53,7 @@ TEST_F(Sun, comesBackFromEveryFiler) {
   KvCmColor color;
   color.setRGB(255, 240, 200);
   KvDbDate moment;
-  moment.setJulianDate(2460000, 34567000);
+  moment.setJulianDate(2460000, 34567891);
   const KvDbSun::Shadows shadows{false, 1, 1024, 7};
   sun->setOn(true);
   sun->setSunColor(color);

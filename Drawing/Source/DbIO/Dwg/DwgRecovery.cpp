@@ -22,7 +22,7 @@
 
 void KvDwgRecovery::resetVariables() {
   KvDbDrawingSettings& settings = KvDbDrawingSettings::of(database());
-  settings.setDefaultVar(settings.getMEASUREMENT());
+  settings.setDefaultsOfFile(settings.getMEASUREMENT());
   settings.setDWGCODEPAGE(kvCodePageForFiles(m_loader.m_pContainer->head().codePage));
   settings.setCurUcsOrthoRefId(KvDbObjectId());
   settings.setCurPUcsOrthoRefId(KvDbObjectId());

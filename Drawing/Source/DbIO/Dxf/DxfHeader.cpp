@@ -45,8 +45,10 @@ bool goesByHandle(int code) { return KvDxfCode::_getType(code) >= KvDxfCode::Obj
 struct ValueWriter {
   void operator()(KvInt64 number) const { filer.wrInt64(field.code, number); }
   void operator()(double real) const {
-    KvDxfCode::_getType(field.code) == KvDxfCode::Angle ? filer.wrAngle(field.code, real)
-                                                        : filer.wrDouble(field.code, real);
+    const bool isFactor = field.name == L"DIMLFAC" || field.name == L"DIMALTF";
+    KvDxfCode::_getType(field.code) == KvDxfCode::Angle
+        ? filer.wrAngle(field.code, real)
+        : filer.wrDouble(field.code, real, isFactor ? filer.kAllDigits : -1);
   }
   void operator()(const KvString& text) const { filer.wrString(field.code, text); }
   void operator()(const KvGePoint2d& point) const { filer.wrPoint2d(field.code, point); }
@@ -59,7 +61,7 @@ struct ValueWriter {
     (*this)(KvInt64{color.isByColor() ? KvCmEntityColor::lookUpACI(color.red(), color.green(), color.blue())
                                       : color.colorIndex()});
   }
-  void operator()(const KvDbDate& date) const { filer.wrDouble(field.code, date.julianFraction(), 16); }
+  void operator()(const KvDbDate& date) const { filer.wrDouble(field.code, date.julianFraction(), filer.kAllDigits); }
 
   KvDxfTextFiler& filer;
   const Field& field;
@@ -193,8 +195,8 @@ void KvDxfHeaderReader::readSummary(KvDxfTextFiler& filer, const KvString& name)
 void KvDxfHeaderReader::storeValues(KvDbDatabase* database) const {
   KvDbDrawingSettings& settings = KvDbDrawingSettings::of(database);
   const auto measurement = m_values.find(kvdbFindStoredVariable(L"MEASUREMENT"));
-  settings.setDefaultVar(measurement != m_values.end() && std::get<KvInt64>(measurement->second) != 0 ? KvDb::kMetric
-                                                                                                      : KvDb::kEnglish);
+  const bool isMetric = measurement != m_values.end() && std::get<KvInt64>(measurement->second) != 0;
+  settings.setDefaultsOfFile(isMetric ? KvDb::kMetric : KvDb::kEnglish);
   database->resetTimes();
   for (const auto& [variable, value] : m_values) variable->set(settings, value);
   const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);

@@ -77,7 +77,7 @@ public:
   std::deque<KvDbObjectId>& ownedIds() { return m_owned; } // ids that were written with the code of an owner
 
   int precision() const override { return m_precision; }
-  void setPrecision(int precision) override { m_precision = precision < 0 ? kExact : precision; }
+  void setPrecision(int precision) override { m_precision = precision < 0 ? kAllDigits : precision; }
   void wrName(int code, const KvString& value) override;
   void wrString(int code, const KvString& value) override;
   void wrBool(int code, bool value) override { m_pOutput->integer(code, value); }
@@ -108,16 +108,15 @@ public:
     wrCoordinates(code, {v.x, v.y}, precision);
   }
   void wrVector3d(int code, const KvGeVector3d& v, int precision = -1) override {
-    wrCoordinates(code, {v.x, v.y, v.z}, precision);
+    wrCoordinates(code, {v.x, v.y, v.z}, precision < 0 ? kAllDigits : precision);
   }
   void wrScale3d(int code, const KvGeScale3d& s, int precision = -1) override {
-    wrCoordinates(code, {s.sx, s.sy, s.sz}, precision);
+    wrCoordinates(code, {s.sx, s.sy, s.sz}, precision < 0 ? kAllDigits : precision);
   }
   using KvDbDxfFiler::wrBinaryChunk;
   void wrBinaryChunk(int code, const KvUInt8* data, KvUInt32 length) override;
 
 private:
-  static constexpr int kExact = 16;
   static constexpr size_t kNowhere = SIZE_MAX;
   const KvDxfGroup& readNext();
   double coordinate(int index) const;
@@ -143,6 +142,6 @@ private:
   std::map<KvDbStub*, std::unordered_map<std::string_view, KvDbObjectId>> m_records;
 
   KvDxfOutput* m_pOutput = nullptr;
-  int m_precision = kExact;
+  int m_precision = kAllDigits;
   std::deque<KvDbObjectId> m_owned;
 };

@@ -205,11 +205,11 @@ KvResult KvDbAnnotScaleObjectContextData::dxfInFields(KvDbDxfFiler* filer) {
 void KvDbBlkRefObjectContextData::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbAnnotScaleObjectContextData::dxfOutFields(filer);
   const Impl* impl = implOf<Impl>(this);
-  filer->wrDouble(50, impl->m_rotation);
+  filer->wrDouble(50, impl->m_rotation, filer->kAllDigits);
   filer->wrPoint3d(10, impl->m_position);
-  filer->wrDouble(41, impl->m_scale.sx);
-  filer->wrDouble(42, impl->m_scale.sy);
-  filer->wrDouble(43, impl->m_scale.sz);
+  filer->wrDouble(41, impl->m_scale.sx, filer->kAllDigits);
+  filer->wrDouble(42, impl->m_scale.sy, filer->kAllDigits);
+  filer->wrDouble(43, impl->m_scale.sz, filer->kAllDigits);
 }
 
 KvResult KvDbBlkRefObjectContextData::dxfInFields(KvDbDxfFiler* filer) {

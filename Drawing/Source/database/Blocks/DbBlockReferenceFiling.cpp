@@ -114,7 +114,6 @@ void KvDbBlockReferenceImpl::takeFiledBlockId(const KvDbObjectId& id, const KvDb
 // --- writing DXF
 
 void KvDbBlockReferenceImpl::dxfOutGroups(KvDbDxfFiler* filer, const KvDbBlockReference* reference) const {
-  constexpr int kAllDigits = 16;
   const KvString name = kvdbNameForFiler(filer, m_blockRecordId);
   if (name.isEmpty() && filer->isFile()) throw KvError_WithId(eEmptyName, objectId(), reference->isA()->name());
   if (getAttribsFollow()) filer->wrInt16(66, 1);
@@ -125,10 +124,10 @@ void KvDbBlockReferenceImpl::dxfOutGroups(KvDbDxfFiler* filer, const KvDbBlockRe
   filer->wrPoint3d(10, KvGeMatrix3d::worldToPlane(m_normal) * place.position);
   int code = 41;
   for (const double factor : {place.scale.sx, place.scale.sy, place.scale.sz})
-    isBag ? filer->wrDouble(code++, factor) : filer->wrDoubleOpt(code++, factor, 1);
+    isBag ? filer->wrDouble(code++, factor) : filer->wrDoubleOpt(code++, factor, 1, filer->kAllDigits);
   if (!isBag) {
     filer->wrAngleOpt(50, place.rotation, 0);
-    return filer->wrVector3dOpt(210, m_normal, KvGeVector3d::kZAxis, kAllDigits);
+    return filer->wrVector3dOpt(210, m_normal, KvGeVector3d::kZAxis);
   }
   filer->wrAngle(50, place.rotation);
   const KvBlockGrid cells = grid();
@@ -136,7 +135,7 @@ void KvDbBlockReferenceImpl::dxfOutGroups(KvDbDxfFiler* filer, const KvDbBlockRe
   filer->wrInt16(71, static_cast<KvInt16>(cells.rows));
   filer->wrDouble(44, cells.columnSpacing);
   filer->wrDouble(45, cells.rowSpacing);
-  filer->wrVector3d(210, m_normal, kAllDigits);
+  filer->wrVector3d(210, m_normal);
 }
 
 void KvDbBlockReference::dxfOutFields(KvDbDxfFiler* filer) const {

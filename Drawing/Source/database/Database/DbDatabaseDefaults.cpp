@@ -30,8 +30,6 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   if (isNew) {
     m_pDatabaseImpl->setDefaultVar(measurement);
     m_pDatabaseImpl->setDWGCODEPAGE(kvCodePageForFiles(kvSystemCodePage()));
-  } else {
-    m_pDatabaseImpl->setINSUNITS(KvDb::kUnitsNone);
   }
   m_pDatabaseImpl->createTables();
   if (withStyles && isNew) loadRecomputeDimBlock(appServices());

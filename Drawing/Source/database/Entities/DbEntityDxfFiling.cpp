@@ -110,7 +110,7 @@ void KvDbEntity::dxfOutFields(KvDbDxfFiler* filer) const {
     version > KvDb::vAC15 ? filer->wrInt32(440, static_cast<KvInt32>(impl->m_transparency.serializeOut()))
                           : kvdbWarnOfLoss(filer, msgTransparencyLost);
   if (impl->isInvisible()) filer->wrInt16(60, 1);
-  filer->wrDoubleOpt(48, impl->m_linetypeScale, 1.0);
+  filer->wrDoubleOpt(48, impl->m_linetypeScale, 1.0, filer->kAllDigits);
   if (version > KvDb::vAC14) {
     filer->wrInt16Opt(370, static_cast<KvInt16>(lineWeight()), KvDb::kLineWeightByLayer);
     if (impl->plotStyleNameType() == KvDb::kPlotStyleById)

@@ -59,7 +59,7 @@ void KvDbDxfFiler::copyItem(KvDbDxfFiler* source) {
   case KvDxfCode::Integer16: return wrInt16(code, source->rdInt16());
   case KvDxfCode::Integer32: return wrInt32(code, source->rdInt32());
   case KvDxfCode::Integer64: KV_ASSERT_ONCE(dwgVersion() > KvDb::vAC21); return wrInt64(code, source->rdInt64());
-  case KvDxfCode::Double: return wrDouble(code, source->rdDouble());
+  case KvDxfCode::Double: return wrDouble(code, source->rdDouble(), kAllDigits);
   case KvDxfCode::Angle: return wrAngle(code, source->rdAngle());
   case KvDxfCode::Point: {
     KvGePoint3d point;

@@ -186,7 +186,7 @@ void writeMesh(KvDbDxfFiler* filer, const KvGeoMesh& mesh, int sourceCode) {
   filer->wrInt32(93, static_cast<KvInt32>(mesh.sources.size()));
   for (KvUInt32 i = 0; i < mesh.sources.size(); ++i) {
     filer->wrPoint2d(sourceCode, mesh.sources[i]);
-    filer->wrPoint2d(sourceCode + 1, mesh.destinations[i]);
+    filer->wrPoint2d(sourceCode + 1, mesh.destinations[i], filer->kAllDigits);
   }
   filer->wrInt32(96, static_cast<KvInt32>(mesh.faces.size()));
   for (const KvGeoMesh::Face& face : mesh.faces)
@@ -195,7 +195,7 @@ void writeMesh(KvDbDxfFiler* filer, const KvGeoMesh& mesh, int sourceCode) {
 
 void writeEstimation(KvDbDxfFiler* filer, const Impl* impl) {
   filer->wrInt32(95, impl->m_scaleEstimationMethod);
-  filer->wrDouble(141, impl->m_scaleFactor);
+  filer->wrDouble(141, impl->m_scaleFactor, filer->kAllDigits);
   filer->wrBool(294, impl->m_doSeaLevelCorrection);
   filer->wrDouble(142, impl->m_seaLevelElevation);
   filer->wrDouble(143, impl->m_coordinateProjectionRadius);
@@ -205,13 +205,13 @@ void writeNew(KvDbDxfFiler* filer, const Impl* impl) {
   filer->wrObjectId(330, impl->m_blockTableRecordId);
   filer->wrInt16(70, impl->m_coordinateType);
   filer->wrPoint3d(10, impl->m_designPoint);
-  filer->wrPoint3d(11, impl->m_referencePoint);
-  filer->wrDouble(40, impl->m_horizontalUnitScale);
+  filer->wrPoint3d(11, impl->m_referencePoint, filer->kAllDigits);
+  filer->wrDouble(40, impl->m_horizontalUnitScale, filer->kAllDigits);
   filer->wrInt32(91, impl->m_horizontalUnits);
-  filer->wrDouble(41, impl->m_verticalUnitScale);
+  filer->wrDouble(41, impl->m_verticalUnitScale, filer->kAllDigits);
   filer->wrInt32(92, impl->m_verticalUnits);
   filer->wrVector3d(210, impl->m_upDirection);
-  filer->wrVector2d(12, impl->m_northDirection);
+  filer->wrVector2d(12, impl->m_northDirection, filer->kAllDigits);
   writeEstimation(filer, impl);
   writeCoordinateSystem(filer, impl->m_coordinateSystem);
   filer->wrString(302, impl->m_geoRSSTag);
@@ -226,16 +226,16 @@ void writeOld(KvDbDxfFiler* filer, const Impl* impl) {
   const KvGePoint3d& reference = impl->m_referencePoint;
   filer->wrInt16(70, impl->m_coordinateType);
   filer->wrObjectId(330, impl->m_blockTableRecordId);
-  for (unsigned i = 0; i < 3; ++i) filer->wrDouble(40 + static_cast<int>(i), reference[i]);
+  for (unsigned i = 0; i < 3; ++i) filer->wrDouble(40 + static_cast<int>(i), reference[i], filer->kAllDigits);
   filer->wrInt32(91, impl->m_horizontalUnits);
   filer->wrPoint3d(10, impl->m_designPoint);
   filer->wrPoint3d(11, {});
   filer->wrVector3d(210, impl->m_upDirection);
-  filer->wrAngle(52, north);
+  filer->wrAngle(52, north, filer->kAllDigits);
   for (const int code : {43, 44, 45}) filer->wrDouble(code, 1);
   writeCoordinateSystem(filer, impl->m_coordinateSystem);
   filer->wrString(302, impl->m_geoRSSTag);
-  filer->wrDouble(46, impl->m_horizontalUnitScale);
+  filer->wrDouble(46, impl->m_horizontalUnitScale, filer->kAllDigits);
   for (const int code : {303, 304}) filer->wrString(code, KvString());
   filer->wrString(305, impl->m_observationFrom);
   filer->wrString(306, impl->m_observationTo);
@@ -243,12 +243,12 @@ void writeOld(KvDbDxfFiler* filer, const Impl* impl) {
   writeMesh(filer, impl->m_mesh, 12);
   filer->wrString(3, L"CIVIL3D_DATA_BEGIN");
   filer->wrBool(292, false);
-  for (const int code : {14, 15}) filer->wrPoint2d(code, {reference.y, reference.x});
+  for (const int code : {14, 15}) filer->wrPoint2d(code, {reference.y, reference.x}, filer->kAllDigits);
   for (const int code : {93, 94}) filer->wrInt32(code, 0);
   filer->wrBool(293, false);
   for (const int code : {16, 17}) filer->wrPoint2d(code, {});
-  filer->wrAngle(54, north);
-  filer->wrDouble(140, north);
+  filer->wrAngle(54, north, filer->kAllDigits);
+  filer->wrDouble(140, north, filer->kAllDigits);
   writeEstimation(filer, impl);
   filer->wrString(4, L"CIVIL3D_DATA_END");
 }

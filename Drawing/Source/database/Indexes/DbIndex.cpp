@@ -48,7 +48,7 @@ KvResult KvDbIndex::dwgInFields(KvDbDwgFiler* filer) {
 void KvDbIndex::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
   filer->wrSubclassMarker(desc()->name());
-  filer->wrDouble(40, implOf<Impl>(this)->m_lastUpdate.julianFraction());
+  filer->wrDouble(40, implOf<Impl>(this)->m_lastUpdate.julianFraction(), filer->kAllDigits);
 }
 
 static void readDate(double days, KvDbDate& date) {

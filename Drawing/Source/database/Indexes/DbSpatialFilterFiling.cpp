@@ -72,7 +72,7 @@ void KvDbSpatialFilter::dxfOutFields(KvDbDxfFiler* filer) const {
   filer->wrInt16(73, clip.backClipping);
   if (clip.backClipping) filer->wrDouble(41, clip.backDistance);
   for (const KvGeMatrix3d* matrix : {&clip.inverseBlock, &clip.toClipSpace})
-    for (unsigned i = 0; i < kMatrixEntries; ++i) filer->wrDouble(40, entryOf(*matrix, i));
+    for (unsigned i = 0; i < kMatrixEntries; ++i) filer->wrDouble(40, entryOf(*matrix, i), filer->kAllDigits);
   if (!filer->isFile()) filer->wrBool(290, impl->m_isInverted);
 }
 

@@ -128,7 +128,7 @@ void KvDbPlotSettings::dxfOutFields(KvDbDxfFiler* filer) const {
   filer->wrString(4, it.m_canonicalMediaName);
   filer->wrName(6, kvdbNameForFiler(filer, it.m_plotViewId));
   for (const int code : {40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 140, 141, 142, 143})
-    filer->wrDouble(code, *plotNumberOfGroup(it, code));
+    filer->wrDouble(code, *plotNumberOfGroup(it, code), code == 142 || code == 143 ? filer->kAllDigits : -1);
   filer->wrInt16(70, static_cast<KvInt16>(it.m_plotLayoutFlags));
   filer->wrInt16(72, it.m_plotPaperUnits);
   filer->wrInt16(73, it.m_plotRotation);
@@ -140,7 +140,7 @@ void KvDbPlotSettings::dxfOutFields(KvDbDxfFiler* filer) const {
     filer->wrInt16(77, it.m_shadePlotResLevel);
     filer->wrInt16(78, it.m_shadePlotCustomDPI);
   }
-  filer->wrDouble(147, it.m_stdScale);
+  filer->wrDouble(147, it.m_stdScale, filer->kAllDigits);
   filer->wrDouble(148, it.m_paperImageOrigin.x);
   filer->wrDouble(149, it.m_paperImageOrigin.y);
   if (filer->dwgVersion() > KvDb::vAC18 && !it.m_shadePlotId.isNull()) filer->wrObjectId(333, it.m_shadePlotId);

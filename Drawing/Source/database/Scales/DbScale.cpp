@@ -125,8 +125,8 @@ void KvDbScale::dxfOutFields(KvDbDxfFiler* filer) const {
   filer->wrSubclassMarker(desc()->name());
   filer->wrInt16(70, 0);
   filer->wrString(300, values.name);
-  filer->wrDouble(140, values.paperUnits);
-  filer->wrDouble(141, values.drawingUnits);
+  filer->wrDouble(140, values.paperUnits, filer->kAllDigits);
+  filer->wrDouble(141, values.drawingUnits, filer->kAllDigits);
   filer->wrBool(290, values.isUnitScale);
 }
 

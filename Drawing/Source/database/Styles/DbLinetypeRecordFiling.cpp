@@ -190,7 +190,7 @@ void writeDash(KvDbDxfFiler* filer, const Dash& dash) {
   if (dash.flags == 0) return;
   filer->wrInt16(75, static_cast<KvInt16>(hasText(dash) ? 0 : dash.shapeNumber));
   filer->wrObjectId(340, dash.styleId);
-  filer->wrDouble(46, dash.shapeScale);
+  filer->wrDouble(46, dash.shapeScale, filer->kAllDigits);
   filer->wrAngle(50, dash.shapeRotation);
   filer->wrDouble(44, dash.shapeOffset.x);
   filer->wrDouble(45, dash.shapeOffset.y);

@@ -79,7 +79,7 @@ namespace {
 
 void writeFields(KvDbDxfFiler* filer, const Impl& impl) {
   filer->wrDouble(40, impl.textSize());
-  filer->wrDouble(41, impl.xScale());
+  filer->wrDouble(41, impl.xScale(), filer->kAllDigits);
   filer->wrAngle(50, impl.obliquingAngle());
   filer->wrInt16(71, impl.generationFlags());
   filer->wrDouble(42, impl.m_priorSize);

@@ -308,7 +308,7 @@ void KvDbEvalVariant::dwgOutFields(KvDbDwgFiler* filer) const {
 void KvDbEvalVariant::dxfOutFields(KvDbDxfFiler* filer) const {
   switch (m_type) {
   case kDwgEmpty: return filer->wrString(309, kNullText);
-  case kDwgReal: return filer->wrDouble(restype(), getDouble());
+  case kDwgReal: return filer->wrDouble(restype(), getDouble(), filer->kAllDigits);
   case kDwgInt16: return filer->wrInt16(restype(), getInt16());
   case kDwgInt32: return filer->wrInt32(restype(), getInt32());
   case kDwgInt64: return filer->wrInt64(restype(), getInt64());

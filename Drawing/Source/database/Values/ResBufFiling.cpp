@@ -129,7 +129,7 @@ void KvDbDxfFiler::writeRb(const KvResBuf* item) {
   case KvDxfCode::Integer16: return wrInt16(code, item->getInt16());
   case KvDxfCode::Integer32: return wrInt32(code, item->getInt32());
   case KvDxfCode::Integer64: KV_ASSERT_ONCE(dwgVersion() > KvDb::vAC21); return wrInt64(code, item->getInt64());
-  case KvDxfCode::Double: return wrDouble(code, item->getDouble());
+  case KvDxfCode::Double: return wrDouble(code, item->getDouble(), kAllDigits);
   case KvDxfCode::Angle: return wrAngle(code, item->getDouble());
   case KvDxfCode::Point: return wrPoint3d(code, item->getPoint3d());
   case KvDxfCode::BinaryChunk: return wrBinaryChunk(code, item->getBinaryChunk());

@@ -14,6 +14,11 @@ public:
     KvDimensionInfo::setDefaultVar(measurement);
     KvHeaderVariables::setDefaultVar(measurement);
   }
+  // For a file that lacks variables. It has no units unless it says so: guessed ones would scale what is inserted.
+  void setDefaultsOfFile(KvDb::MeasurementValue measurement) {
+    setDefaultVar(measurement);
+    setINSUNITS(KvDb::kUnitsNone);
+  }
 
   // --- the UCS to which the current UCS is orthographic, in model space and in paper space
   KvDbObjectId curUcsOrthoRefId() const { return m_curUcsOrthoRefId; }

@@ -38,5 +38,5 @@ KvSupportedHeaderVariables kvdbDwgHeaderCapacity(
 // Entries that the dictionary has get the present values. It gets new ones for values other than the default.
 void kvdbStoreVariableDictionary(KvDbDatabase* database, const KvSupportedHeaderVariables& header);
 // The entries stay in the dictionary, with these values until the drawing is saved. A variable that is neither in the
-// header nor in the dictionary gets the default value for the drawing's measurement system.
+// header nor in the dictionary gets the default value for the drawing's measurement system; INSUNITS is then 0.
 void kvdbTakeVariableDictionary(KvDbDatabase* database, const KvSupportedHeaderVariables& header);

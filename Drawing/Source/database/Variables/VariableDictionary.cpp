@@ -1,7 +1,10 @@
 // The variables that the header of a file does not support, stored as texts.
 #include "DbDictionary.h"
 #include "DbDictionaryVar.h"
+#include "DbXrecord.h"
+#include "Dictionaries/ObjectXrecords.h"
 #include "KvNumText.h"
+#include "ResBuf.h"
 #include "StoredVariables.h"
 #include "DbAnnotationScale.h"
 #include "Scales/DbDrawingScales.h"
@@ -82,6 +85,14 @@ public:
     m_defaults.setDefaultVar(database->getMEASUREMENT());
   }
   KvStoredValue defaultOf(const KvStoredVariable& variable) const { return variable.get(m_defaults); }
+  // AC1012 and AC1014 store the units in an xrecord. Without it, the drawing has none.
+  KvStoredValue oldUnits() const {
+    const auto records = KvDbDictionary::cast(m_pRoot->getAt(L"ACDBHEADERROUNDTRIPXREC", KvDb::kForRead));
+    const auto record = records.isNull() ? nullptr : KvDbXrecord::cast(records->getAt(L"INSUNITS", KvDb::kForRead));
+    KvResBufPtr units = kvdbReadableItems(record);
+    while (!units.isNull() && units->restype() != 90) units = units->next();
+    return KvInt64{units.isNull() ? KvDb::kUnitsNone : units->getInt32()};
+  }
 
   // Returns nothing if there is no such entry, or if it cannot be read: then it belongs to another program.
   std::optional<KvStoredValue> valueOf(const KvStoredVariable& variable) const {
@@ -157,7 +168,8 @@ void kvdbTakeVariableDictionary(KvDbDatabase* database, const KvSupportedHeaderV
   for (const KvStoredVariable& variable : kvdbStoredVariables()) {
     const KvStoredValue filed = variable.get(settings);
     if (!header.holds(variable))
-      variable.set(settings, entries.valueOf(variable).value_or(entries.defaultOf(variable)));
+      variable.set(settings, entries.valueOf(variable).value_or(
+                                 variable.name == L"INSUNITS" ? entries.oldUnits() : entries.defaultOf(variable)));
     else if (const auto whole = isCutColor(filed, header) ? entries.valueOf(variable) : std::nullopt;
              whole && isNearestIndexOf(std::get<KvCmColor>(filed), std::get<KvCmColor>(*whole)))
       variable.set(settings, *whole);

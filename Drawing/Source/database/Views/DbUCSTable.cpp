@@ -123,8 +123,8 @@ void KvDbUCSTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbSymbolTableRecord::dxfOutFields(filer);
   const Impl* impl = implOf<Impl>(this);
   filer->wrPoint3d(10, impl->m_ucsOrigin);
-  filer->wrVector3d(11, impl->m_ucsXAxis, 16);
-  filer->wrVector3d(12, impl->m_ucsYAxis, 16);
+  filer->wrVector3d(11, impl->m_ucsXAxis);
+  filer->wrVector3d(12, impl->m_ucsYAxis);
   const KvInt16 orthoView = static_cast<KvInt16>(impl->m_orthoView);
   if (filer->dwgVersion() > KvDb::vAC13 && filer->dwgVersion() <= KvDb::vAC14) {
     filer->wrInt16Opt(79, orthoView, 0);
@@ -180,7 +180,8 @@ void KvDbUCSTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
     if (filer->filerType() == KvDbFiler::kBagFiler)
       filer->wrVector3d(code, each);
     else
-      for (const int i : {0, 1, 2}) filer->wrDouble(code + 10 * i, each[static_cast<unsigned>(i)]);
+      for (const int i : {0, 1, 2})
+        filer->wrDouble(code + 10 * i, each[static_cast<unsigned>(i)], code == 10 ? -1 : filer->kAllDigits);
     ++code;
   }
 }

@@ -77,13 +77,13 @@ bool ViewImpl::dxfInOldGroup(KvDbDxfFiler* filer, int code) {
 
 void ViewImpl::dxfOutUcs(KvDbDxfFiler* filer) const {
   if (filer->filerType() == KvDbFiler::kBagFiler) {
-    filer->wrPoint3d(110, m_ucsOrigin, 16);
-    filer->wrVector3d(111, m_ucsXAxis, 16);
-    filer->wrVector3d(112, m_ucsYAxis, 16);
+    filer->wrPoint3d(110, m_ucsOrigin, filer->kAllDigits);
+    filer->wrVector3d(111, m_ucsXAxis);
+    filer->wrVector3d(112, m_ucsYAxis);
   } else {
-    filer->wrPoint3dOpt(110, m_ucsOrigin, KvGePoint3d(), 16);
-    filer->wrVector3dOpt(111, m_ucsXAxis, KvGeVector3d::kIdentity, 16);
-    filer->wrVector3dOpt(112, m_ucsYAxis, KvGeVector3d::kIdentity, 16);
+    filer->wrPoint3dOpt(110, m_ucsOrigin, KvGePoint3d(), filer->kAllDigits);
+    filer->wrVector3dOpt(111, m_ucsXAxis, KvGeVector3d::kIdentity);
+    filer->wrVector3dOpt(112, m_ucsYAxis, KvGeVector3d::kIdentity);
   }
   filer->wrInt16(79, static_cast<KvInt16>(m_orthoView));
   filer->wrDouble(146, m_elevation);

@@ -23,7 +23,7 @@ constexpr struct ColorGroups {
 void wrColor(KvDbDxfFiler* filer, const Material* material, const ColorGroups& groups) {
   const KvGiMaterialColor& color = material->*groups.color;
   filer->wrInt16Opt(groups.method, static_cast<KvInt16>(color.method()), KvGiMaterialColor::kInherit);
-  filer->wrDoubleOpt(groups.factor, color.factor(), 1);
+  filer->wrDoubleOpt(groups.factor, color.factor(), 1, filer->kAllDigits);
   if (color.method() == KvGiMaterialColor::kOverride) filer->wrUInt32(groups.word, color.color().color());
 }
 
@@ -39,7 +39,7 @@ void wrMapper(KvDbDxfFiler* filer, const KvGiMapper& mapper, const Material::Cha
   filer->wrInt16Opt(groups.autoTransform, static_cast<KvInt16>(mapper.autoTransform()), KvGiMapper::kNone);
   if (mapper.transform().isEqualTo(KvGeMatrix3d::kIdentity)) return;
   for (const auto& row : mapper.transform().entry)
-    for (double entry : row) filer->wrDouble(groups.transform, entry);
+    for (double entry : row) filer->wrDouble(groups.transform, entry, filer->kAllDigits);
 }
 
 void wrTexture(KvDbDxfFiler* filer, const KvGiMaterialTexture* texture, Material::Channel channel) {
@@ -60,7 +60,7 @@ void wrMap(KvDbDxfFiler* filer, const Material* material, Material::Channel chan
   const Material::ChannelFacts& groups = Material::kChannels[channel];
   const bool isNewerDiffuse = channel == Material::kDiffuse && filer->dwgVersion() > KvDb::vAC18;
   const auto source = static_cast<KvInt16>(map.source());
-  filer->wrDoubleOpt(groups.blendFactor, map.blendFactor(), 1);
+  filer->wrDoubleOpt(groups.blendFactor, map.blendFactor(), 1, filer->kAllDigits);
   if (isNewerDiffuse)
     filer->wrInt16(groups.source, source);
   else
@@ -193,19 +193,19 @@ void KvDbMaterial::dxfOutFields(KvDbDxfFiler* filer) const {
   wrColor(filer, impl, kAmbient);
   wrColor(filer, impl, kDiffuse);
   wrMap(filer, impl, Impl::kDiffuse);
-  filer->wrDoubleOpt(44, impl->m_gloss, 0.5);
+  filer->wrDoubleOpt(44, impl->m_gloss, 0.5, filer->kAllDigits);
   wrColor(filer, impl, kSpecular);
   wrMap(filer, impl, Impl::kSpecular);
   wrMap(filer, impl, Impl::kReflection);
-  filer->wrDoubleOpt(140, impl->m_opacity, 1);
+  filer->wrDoubleOpt(140, impl->m_opacity, 1, filer->kAllDigits);
   wrMap(filer, impl, Impl::kOpacity);
   wrMap(filer, impl, Impl::kBump);
-  filer->wrDoubleOpt(145, impl->m_refractionIndex, 1);
+  filer->wrDoubleOpt(145, impl->m_refractionIndex, 1, filer->kAllDigits);
   wrMap(filer, impl, Impl::kRefraction);
   if (filer->dwgVersion() > KvDb::vAC18) {
-    filer->wrDoubleOpt(148, impl->m_translucence, 0);
-    filer->wrDoubleOpt(149, impl->m_selfIllumination, 0);
-    filer->wrDoubleOpt(468, impl->m_reflectivity, 0);
+    filer->wrDoubleOpt(148, impl->m_translucence, 0, filer->kAllDigits);
+    filer->wrDoubleOpt(149, impl->m_selfIllumination, 0, filer->kAllDigits);
+    filer->wrDoubleOpt(468, impl->m_reflectivity, 0, filer->kAllDigits);
     filer->wrInt32Opt(93, impl->m_illuminationModel, 0);
     filer->wrInt32(94, impl->m_channelFlags); // also if 0, as a missing group means all channels
     filer->wrInt8Opt(282, static_cast<KvInt8>(impl->m_mode), 0);

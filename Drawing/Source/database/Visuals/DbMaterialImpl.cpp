@@ -46,13 +46,13 @@ void KvMaterialLighting::dwgIn(KvDbDwgFiler* filer) {
 }
 
 void KvMaterialLighting::dxfOut(KvDbDxfFiler* filer) const {
-  filer->wrDouble(460, colorBleedScale);
-  filer->wrDouble(461, indirectBumpScale);
-  filer->wrDouble(462, reflectanceScale);
-  filer->wrDouble(463, transmittanceScale);
+  filer->wrDouble(460, colorBleedScale, filer->kAllDigits);
+  filer->wrDouble(461, indirectBumpScale, filer->kAllDigits);
+  filer->wrDouble(462, reflectanceScale, filer->kAllDigits);
+  filer->wrDouble(463, transmittanceScale, filer->kAllDigits);
   filer->wrBool(290, twoSided);
   filer->wrInt16(270, static_cast<KvInt16>(luminanceMode));
-  filer->wrDouble(464, luminance);
+  filer->wrDouble(464, luminance, filer->kAllDigits);
   filer->wrBool(293, isAnonymous);
   filer->wrInt16(272, static_cast<KvInt16>(globalIllumination));
   filer->wrInt16(273, static_cast<KvInt16>(finalGather));

@@ -25,7 +25,7 @@ bool isWide(int group) { return KvDxfCode::_getType(group) == KvDxfCode::Integer
 void wrValue(KvDbDxfFiler* filer, int group, Property property, const KvStoredTrait& trait) {
   switch (KvGiVisualStyle::propertyType(property)) {
   case KvGiVariant::kBoolean: return filer->wrBool(group, trait.as<bool>());
-  case KvGiVariant::kDouble: return filer->wrDouble(group, trait.as<double>());
+  case KvGiVariant::kDouble: return filer->wrDouble(group, trait.as<double>(), filer->kAllDigits);
   case KvGiVariant::kColor: return trait.as<KvCmColor>().dxfOut(filer, group - kColorGroup);
   case KvGiVariant::kString: return filer->wrString(group, trait.as<KvString>());
   default:
@@ -151,7 +151,7 @@ void KvDbVisualStyle::dxfOutFields(KvDbDxfFiler* filer) const {
   if (filer->dwgVersion() <= KvDb::vAC21) {
     wrOwnGroups(filer, traits);
     filer->wrBool(291, pImpl->m_isInternalUseOnly);
-    filer->wrDouble(45, pImpl->m_dUnknown);
+    filer->wrDouble(45, pImpl->m_dUnknown, filer->kAllDigits);
     return;
   }
   KV_ASSERT_ONCE(pImpl->m_version == 2 || pImpl->m_version == 3);

@@ -97,7 +97,7 @@ void dxfOutVariant(KvDbDxfFiler* filer, const KvGiVariant& value) {
   switch (value.type()) {
   case KvGiVariant::kBoolean: return filer->wrBool(291, value.asBoolean());
   case KvGiVariant::kInt: return filer->wrInt16(271, static_cast<KvInt16>(value.asInt()));
-  case KvGiVariant::kDouble: return filer->wrDouble(469, value.asDouble());
+  case KvGiVariant::kDouble: return filer->wrDouble(469, value.asDouble(), filer->kAllDigits);
   case KvGiVariant::kString: return filer->wrString(301, value.asString());
   case KvGiVariant::kColor: colorOf(value).dxfOut(filer); return filer->wrBool(291, false);
   // written as an empty table, because without any group the next item would be read as the value
@@ -226,10 +226,10 @@ void dxfOut(KvDbDxfFiler* filer, const KvGiTwoColorTexture& texture, Place place
       filer->wrUInt8(method, static_cast<KvUInt8>(color.method()));
     else
       filer->wrUInt16(method, static_cast<KvUInt16>(color.method()));
-    filer->wrDouble(factor, color.factor());
+    filer->wrDouble(factor, color.factor(), filer->kAllDigits);
     filer->wrInt32(word, static_cast<KvInt32>(color.color().color()));
   }
-  for (int i = 0; i < texture.numReals(); ++i) filer->wrDouble(groups.real[i], texture.real(i));
+  for (int i = 0; i < texture.numReals(); ++i) filer->wrDouble(groups.real[i], texture.real(i), filer->kAllDigits);
 }
 
 TwoColorPtr create(int kind) {

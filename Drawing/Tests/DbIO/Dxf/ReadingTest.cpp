@@ -12,6 +12,7 @@
 #include "DbLine.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvHandleTree.h"
+#include "DbSun.h"
 #include "DbSymUtl.h"
 #include "DbText.h"
 #include "ResBuf.h"
@@ -94,6 +95,37 @@ TEST_F(DxfFiles, mayHaveSectionsAndTablesInAnyOrderAndAWrongSeed) {
   EXPECT_EQ(drawing->getTEXTSIZE(), 2.5);
   EXPECT_EQ(asserted("atExtendedData"), 1); // of the part "Newer"
   EXPECT_EQ(warnings(), "");
+}
+
+TEST_F(DxfFiles, haveTheUnitsThatTheyStateAndNoOthers) {
+  const auto file = [](const std::string& version, const std::string& variables, const std::string& more = "") {
+    const std::string head = version.empty() ? section("HEADER", variables) : header(version, variables);
+    return dxf(head + section("ENTITIES", kLine) + more + "0 EOF|");
+  };
+  const std::string units = "9 $INSUNITS|70 5|", metric = "9 $MEASUREMENT|70 1|";
+  for (const char* version : {"", "AC1009", "AC1012", "AC1014", "AC1015", "AC1032"}) {
+    EXPECT_EQ(read(file(version, units))->getINSUNITS(), KvDb::kUnitsCentimeters) << version;
+    for (const std::string& variables : {std::string(), metric}) {
+      const KvDbDatabasePtr drawing = read(file(version, variables));
+      EXPECT_EQ(drawing->getINSUNITS(), KvDb::kUnitsNone) << version;
+      for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+        EXPECT_EQ(throughFile(drawing, {type, KvDb::vAC15})->getINSUNITS(), KvDb::kUnitsNone) << version;
+    }
+  }
+  const std::string record = section("OBJECTS", "0 DICTIONARY|5 C|100 AcDbDictionary|3 ACDBHEADERROUNDTRIPXREC|350 D|"
+                                                "0 DICTIONARY|5 D|330 C|100 AcDbDictionary|3 INSUNITS|350 E|"
+                                                "0 XRECORD|5 E|330 D|100 AcDbXrecord|90 5|");
+  EXPECT_EQ(read(file("AC1014", metric, record))->getINSUNITS(), KvDb::kUnitsCentimeters);
+}
+
+TEST_F(DxfFiles, haveTheTimeOfASunInMilliseconds) {
+  const KvDbDatabasePtr drawing =
+      read(dxf(header("AC1021") +
+               section("OBJECTS", "0 DICTIONARY|5 C|100 AcDbDictionary|3 MINE|350 D|"
+                                  "0 SUN|5 D|330 C|100 AcDbSun|90 1|290 1|91 2456558|92 54000000|292 0|") +
+               "0 EOF|"));
+  EXPECT_EQ(openAs<KvDbSun>(drawing->getKvDbObjectId(0xD))->dateTime().msecsPastMidnight(), 15u * 3600 * 1000);
+  EXPECT_NE(fileOf(drawing, {KvDb::kDxf}).find("\r\n 92\r\n54000000\r\n"), std::string::npos);
 }
 
 TEST_F(DxfFiles, mayLackSubclassMarksInAnyVersion) {
