@@ -1,8 +1,8 @@
 // The model-space viewports, into which the window of model space is divided. All records of one viewport configuration
 // have the same name. The configuration "*Active" is the one on the screen, and its first record is the active
-// viewport. When that record is closed after a change, the current UCS of the drawing (UCSORG, UCSXDIR, UCSYDIR,
-// UCSNAME, UCSORTHOVIEW, ELEVATION) is set to the UCS of the active viewport; when another record becomes the active
-// viewport, only if isUcsSavedWithViewport(). Neither happens while a layout is displayed (TILEMODE is 0).
+// viewport. If its UCS or elevation is set, the drawing gets it (UCSORG, UCSXDIR, UCSYDIR, UCSNAME, UCSORTHOVIEW;
+// ELEVATION) when the record is closed. If another record becomes the active viewport, the drawing gets both, but only
+// if isUcsSavedWithViewport(). Neither happens while a layout is displayed (TILEMODE is 0).
 //
 //   KvDbViewportTableRecordPtr viewport = drawing->activeViewportId().safeOpenObject(KvDb::kForWrite);
 //   viewport->setUcs(KvDb::kFrontView);
@@ -26,9 +26,6 @@ public:
   // Erases all records of that name. Throws eKeyNotFound if there are none, and KvError_WithId at the first record that
   // cannot be erased; the records before it are then erased.
   void DeleteConfiguration(const KvString& name);
-
-protected:
-  void subClose() override;
 };
 
 class KvDbViewportTableRecord : public KvDbAbstractViewTableRecord {

@@ -408,8 +408,19 @@ TEST_F(Layouts, theUserWorksInTheActiveViewport) {
   edit(first)->setActiveViewportId(right); // has no UCS of its own
   EXPECT_EQ(database->getUCSORG(), KvGePoint3d());
   openAs<KvDbViewport>(right)->setGridOn();
-  EXPECT_EQ(database->getUCSORG(), KvGePoint3d(1, 2, 3));
+  EXPECT_EQ(database->getUCSORG(), KvGePoint3d());
   edit(first)->setActiveViewportId(left);
+
+  openAs<KvDbViewport>(overall)->setUcsPerViewport(false);
+  edit(first)->setActiveViewportId(overall);
+  database->startTransaction();
+  database->setCurrentUCS({4, 5, 6}, KvGeVector3d::kXAxis, KvGeVector3d::kYAxis);
+  EXPECT_EQ(database->getPUCSORG(), KvGePoint3d(4, 5, 6));
+  database->setPELEVATION(7);
+  database->endTransaction();
+  openAs<KvDbViewport>(overall)->setGridOn();
+  EXPECT_EQ(std::pair(database->getPUCSORG().x, database->getPELEVATION()), std::pair(4.0, 7.0));
+  for (const KvDbObjectId& id : {right, left}) edit(first)->setActiveViewportId(id);
 
   database->setMAXACTVP(2);
   const auto rankOf = [](const KvDbObjectId& id) { return KvDbViewportImpl::statusField(openAs<KvDbViewport>(id)); };

@@ -1,5 +1,6 @@
 // Functions for applications that work with views, model-space viewports and UCSs.
 #include "DbCameraModule.h"
+#include "DbDatabaseAccess.h"
 #include "DbRenderSettings.h"
 #include "DbVisualStyle.h"
 #include "Dictionaries/ObjectXrecords.h"
@@ -110,7 +111,7 @@ TEST_F(Views, theNextTileLeadsWhenTheActiveOneIsErasedOrRenamed) {
   expectUndoneAndRedone(states, state);
 }
 
-TEST_F(Views, aTileWithoutASystemOfItsOwnAppliesItOnlyWhenItChanges) {
+TEST_F(Views, aTileWithoutASystemOfItsOwnAppliesItOnlyWhenItIsSet) {
   const KvDbObjectId first = database->activeViewportId(), second = addTile();
   openAs<Tile>(second)->setUcs({2, 0, 0}, kX, kY);
   openAs<Tile>(second)->setUcsPerViewport(false);
@@ -118,9 +119,35 @@ TEST_F(Views, aTileWithoutASystemOfItsOwnAppliesItOnlyWhenItChanges) {
   EXPECT_FALSE(openAs<Tile>(second, KvDb::kForRead)->sunId().isNull());
   EXPECT_EQ(database->getUCSORG().x, 0);
   openAs<Tile>(second)->setGridEnabled(true);
+  EXPECT_EQ(database->getUCSORG().x, 0);
+  openAs<Tile>(second)->setUcs({2, 0, 0}, kX, kY); // the same as before
   EXPECT_EQ(database->getUCSORG().x, 2);
   tiles()->SetActiveViewport(first);
   EXPECT_EQ(database->getUCSORG().x, 0);
+}
+
+TEST_F(Views, theDrawingKeepsItsSystemAndElevationWhileTheUserZooms) {
+  const KvDbObjectId active = database->activeViewportId();
+  const auto zoom = [&] { openAs<Tile>(active)->setHeight(openAs<Tile>(active)->height() / 2); };
+  database->setELEVATION(7);
+  zoom();
+  addTile(L"Saved");
+  EXPECT_EQ(database->getELEVATION(), 7);
+  database->setCurrentUCS({1, 2, 3}, kX, kY);
+  EXPECT_EQ(database->getELEVATION(), 7);
+  openAs<Tile>(active)->setElevation(5);
+  EXPECT_EQ(database->getELEVATION(), 5);
+
+  database->startTransaction();
+  zoom();
+  database->startTransaction();
+  openAs<Tile>(active)->setUcs({9, 0, 0}, kX, kY);
+  database->abortTransaction();
+  database->setCurrentUCS({4, 0, 0}, kX, kY);
+  EXPECT_EQ(database->getUCSORG().x, 4) << "what the command places next";
+  kvDbSetUCSORG(*database, {6, 0, 0});
+  database->endTransaction();
+  EXPECT_EQ(database->getUCSORG().x, 6);
 }
 
 TEST_F(Views, aTransactionTurnsTheDrawingOnlyWhenItEnds) {

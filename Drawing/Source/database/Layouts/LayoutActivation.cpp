@@ -117,11 +117,13 @@ void plotEverything(const KvDbLayout* sheet) {
   setSheetLimits(changed, paper.minPoint(), paper.maxPoint());
 }
 
-// A viewport without a UCS of its own leaves that of the drawing alone.
+void activateOverall(const KvDbViewportPtr& viewport) {
+  KvDbViewportImpl::updatePaperSpaceFromViewport(viewport, KvDbViewportImpl::ownUcsParts(viewport));
+}
+
 void activateFloating(const KvDbObjectId& id, bool onLayoutActivation) {
   const KvDbViewportPtr viewport = id.safeOpenObject();
-  viewport->isUcsSavedWithViewport() ? KvDbViewportImpl::updateModelSpaceFromViewport(viewport, onLayoutActivation)
-                                     : KvDbViewportImpl::ensureSun(viewport);
+  KvDbViewportImpl::updateModelSpaceFromViewport(viewport, KvDbViewportImpl::ownUcsParts(viewport), onLayoutActivation);
 }
 
 KvDbObjectId lastFloatingViewport(const KvDbLayout* sheet) { // the one that was active last; null if there is none
@@ -138,7 +140,7 @@ void KvDbLayoutImpl::activated(const KvDbLayout* layout) {
     return KvDbViewportTableRecordImpl::activated(
         KvDbViewportTableRecordPtr(layout->activeViewportId().safeOpenObject()), true);
   }
-  KvDbViewportImpl::updatePaperSpaceFromViewport(prepareOverallViewport(layout));
+  activateOverall(prepareOverallViewport(layout));
   // While model space is current, it has the coordinate system of its active viewport, whichever layout has the active
   // paper space.
   if (const KvDbObjectId floating = lastFloatingViewport(layout);
@@ -220,6 +222,6 @@ void KvDbLayout::setActiveViewportId(KvDbObjectId id) {
   assertWriteEnabled();
   Impl::validateLists(this)->bringToFront(id);
   if (!isDBRO() || objectId() != database()->currentLayoutId()) return;
-  if (id == overallVportId()) return KvDbViewportImpl::updatePaperSpaceFromViewport(openToActivate(id));
+  if (id == overallVportId()) return activateOverall(openToActivate(id));
   activateFloating(id, false);
 }

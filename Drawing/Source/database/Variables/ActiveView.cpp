@@ -4,8 +4,9 @@
 #include "DbSymUtl.h"
 #include "DbViewport.h"
 #include "DbViewportTable.h"
-#include "Entities/DbEntityImpl.h"
 #include "Gs/KvGsView.h"
+#include "Viewports/DbViewportImpl.h"
+#include "Views/DbViewportTableRecordImpl.h"
 #include "Windows/DrawingWindows.h"
 #include <algorithm>
 #include <vector>
@@ -39,6 +40,15 @@ std::vector<KvDbObjectId> tilesByHandle(const KvDbDatabase* database) {
 
 KvActiveView::KvActiveView(const KvDbDatabase* database, KvDb::OpenMode mode)
     : object(openActiveViewObject(database, mode)), data(object), source(viewParameterSource(object)) {}
+
+void KvActiveView::applyUcs() const {
+  if (const KvDbViewportPtr viewport = KvDbViewport::cast(object); !viewport.isNull())
+    return KvDbViewportImpl::updateFromViewport(viewport,
+                                                std::exchange(implOf<KvDbViewportImpl>(viewport)->m_newParts, {}));
+  const KvDbViewportTableRecordPtr tile(object);
+  KvDbViewportTableRecordImpl::applyUcs(tile, std::exchange(implOf<KvDbViewportTableRecordImpl>(tile)->m_newParts, {}),
+                                        false);
+}
 
 KvInt16 currentViewportNumber(const KvDbDatabase* database) {
   if (!database->getTILEMODE()) {

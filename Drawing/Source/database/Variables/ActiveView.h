@@ -20,6 +20,10 @@ struct KvActiveView {
     return (KvAbstractViewPEPtr(source).get()->*operation)(source.get());
   }
 
+  // Gives the drawing what has been set of the UCS. Otherwise it gets it only when the viewport closes, in a
+  // transaction at the end.
+  void applyUcs() const;
+
   const KvDbObjectPtr object;
   const KvDbAbstractViewportDataPtr data;
 

@@ -34,6 +34,13 @@ template<class T, auto getter, auto setter> struct InView : OfView<T, getter> {
   }
 };
 
+struct Elevation : InView<double, &Data::elevation, &Data::setElevation> {
+  static void set(KvDbDatabase* database, double elevation) {
+    InView::set(database, elevation);
+    KvActiveView(database, KvDb::kForWrite).applyUcs();
+  }
+};
+
 struct SnapUnit : InView<KvGeVector2d, &Data::snapIncrement, &Data::setSnapIncrement> {
   static void check(KvDbDatabase* database, const KvChar* name, const KvGeVector2d& spacing) {
     for (const double side : {spacing.x, spacing.y})
@@ -202,7 +209,7 @@ void registerAidVars() {
   enterQuasi<L"UCSICON", Int, InRange<0, 3, ViewBits<kIconBits>>>();
   enterQuasi<L"UCSFOLLOW", Int, InView<bool, &Data::isUcsFollowModeOn, &Data::setUcsFollowModeOn>>();
   enterQuasi<L"UCSVP", Int, InView<bool, &Data::isUcsSavedWithViewport, &Data::setUcsPerViewport>>();
-  enterQuasi<L"ELEVATION", Real, InView<double, &Data::elevation, &Data::setElevation>>();
+  enterQuasi<L"ELEVATION", Real, Elevation>();
 }
 
 void registerSpaceVars() {

@@ -35,7 +35,6 @@ KV_NUMBER(double, twistAngle, setTwistAngle, m_viewTwist)
 KV_NUMBER(double, lensLength, setLensLength, m_lensLength)
 KV_NUMBER(double, frontClipDistance, setFrontClipDistance, m_frontClip)
 KV_NUMBER(double, backClipDistance, setBackClipDistance, m_backClip)
-KV_NUMBER(double, elevation, setElevation, m_elevation)
 KV_NUMBER(bool, isUcsSavedWithViewport, setUcsPerViewport, m_ucsPerViewport)
 KV_RECORD(KvGePoint2d, snapBasePoint, setSnapBasePoint, m_snapBasePoint)
 KV_NUMBER(double, snapAngle, setSnapAngle, m_snapAngle)
@@ -148,7 +147,7 @@ void KvDbViewport::getFrozenLayerList(KvDbObjectIdArray& layers) const {
 namespace {
 
 void storeViewportUcs(KvDbViewport* viewport, const KvUCSInfo& ucs) {
-  writing<KvDbViewportImpl>(viewport)->ucs() = ucs;
+  writing<KvDbViewportImpl>(viewport)->setUcs(ucs);
 }
 
 KvUcsSpace ucsSpaceOf(const KvDbViewport* viewport) {
@@ -180,6 +179,8 @@ void KvDbViewport::setUcs(const KvDbObjectId& ucsId) {
   const KvDbObjectId own = kvdbCheckedReference(this, ucsId, KvDbObject::desc());
   storeViewportUcs(this, reading<Impl>(this)->withRecord(own));
 }
+double KvDbViewport::elevation() const { return reading<Impl>(this)->m_elevation; }
+void KvDbViewport::setElevation(double elevation) { writing<Impl>(this)->setElevation(elevation); }
 void KvDbViewport::setUcsToWorld() { setUcs(KvGePoint3d(), KvGeVector3d::kXAxis, KvGeVector3d::kYAxis); }
 KvDbObjectId KvDbViewport::ucsName() const { return reading<Impl>(this)->m_namedUcsId; }
 

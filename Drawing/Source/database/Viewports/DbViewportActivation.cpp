@@ -55,18 +55,27 @@ void KvDbViewportImpl::ensureSun(KvDbViewport* viewport) {
   if (viewport->sunId().isNull() && kvdbHasSceneClass(kSunClassName)) kvdbSetupDefaultSun(viewport);
 }
 
-void KvDbViewportImpl::updatePaperSpaceFromViewport(KvDbViewport* overall) {
-  if (!overall) return;
+KvUcsParts KvDbViewportImpl::ownUcsParts(const KvDbViewport* viewport) {
+  const bool hasOwn = viewport->isUcsSavedWithViewport();
+  return {hasOwn, hasOwn};
+}
+
+void KvDbViewportImpl::updateFromViewport(KvDbViewport* active, KvUcsParts parts) {
+  isOverallVport(active) ? updatePaperSpaceFromViewport(active, parts)
+                         : updateModelSpaceFromViewport(active, parts, false);
+}
+
+void KvDbViewportImpl::updatePaperSpaceFromViewport(KvDbViewport* overall, KvUcsParts parts) {
   if (isOverallVport(overall)) correctOverallView(overall);
   const KvUCSInfo ucs = reading<KvDbViewportImpl>(overall)->ucs();
-  if (overall->isUcsSavedWithViewport() && ucs.makeCurrent(overall->database(), KvUcsSpace::kPaper))
+  if (ucs.makeCurrent(overall->database(), KvUcsSpace::kPaper, parts))
     writing<KvDbLayoutImpl>(KvDbLayoutPtr(getLayoutId(overall).safeOpenObject(KvDb::kForWrite)))->ucs() = ucs;
   ensureSun(overall);
 }
 
-void KvDbViewportImpl::updateModelSpaceFromViewport(KvDbViewport* floating, bool onLayoutActivation) {
+void KvDbViewportImpl::updateModelSpaceFromViewport(KvDbViewport* floating, KvUcsParts parts, bool onLayoutActivation) {
   const KvUCSInfo ucs = reading<KvDbViewportImpl>(floating)->ucs();
-  if (ucs.makeCurrent(floating->database(), KvUcsSpace::kModel) && !onLayoutActivation)
+  if (ucs.makeCurrent(floating->database(), KvUcsSpace::kModel, parts) && !onLayoutActivation)
     showPlanInFollowingViewports(getLayoutId(floating), ucs);
   ensureSun(floating);
 }

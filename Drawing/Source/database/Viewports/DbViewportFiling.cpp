@@ -76,7 +76,9 @@ void fileFields(KvDwgFields file, ViewportData& data) {
   if (!file.isReading() && version > KvDb::vAC12 && version <= KvDb::vAC18)
     filer->addReference(data.m_sunId, KvDb::kHardOwnershipRef);
   if (!filer->isFile()) file.as<KvInt16>(data.m_snapIsoPair);
-  if (filer->restoresObject()) file(data.m_vxRecordId);
+  if (!filer->restoresObject()) return;
+  file(data.m_vxRecordId);
+  data.fileNewParts(file);
 }
 
 } // namespace
@@ -126,16 +128,15 @@ void dxfOutView(KvDbDxfFiler* filer, const ViewportData& data) {
 }
 
 void dxfOutViewportUcs(KvDbDxfFiler* filer, const ViewportData& data) {
-  constexpr int kAllDigits = 16;
   filer->wrInt16(71, data.m_ucsPerViewport);
   filer->wrInt16(74, data.m_ucsAtOrigin);
-  filer->wrPoint3d(110, data.m_ucsOrigin, kAllDigits);
-  filer->wrVector3d(111, data.m_ucsXAxis, kAllDigits);
-  filer->wrVector3d(112, data.m_ucsYAxis, kAllDigits);
+  filer->wrPoint3d(110, data.m_ucsOrigin, filer->kAllDigits);
+  filer->wrVector3d(111, data.m_ucsXAxis);
+  filer->wrVector3d(112, data.m_ucsYAxis);
   filer->wrObjectIdOpt(345, data.m_namedUcsId);
   filer->wrObjectIdOpt(346, data.m_baseUcsId);
   filer->wrInt16(79, static_cast<KvInt16>(data.m_orthoView));
-  filer->wrDouble(146, data.m_elevation, kAllDigits);
+  filer->wrDouble(146, data.m_elevation, filer->kAllDigits);
 }
 
 void dxfOutShading(KvDbDxfFiler* filer, const ViewportData& data) {

@@ -54,10 +54,13 @@ public:
   // Null if the viewport is a plain rectangle, also because the layer of its clip entity is frozen.
   static KvDbObjectId activeClipEntity(const KvDbViewport* viewport);
 
-  // --- applying an active viewport to the drawing. The viewport may be open for read.
-  static void updatePaperSpaceFromViewport(KvDbViewport* overall); // no effect if null
+  // --- applying an active viewport to the drawing, which gets parts of its UCS. The viewport may be open for read.
+  static void updatePaperSpaceFromViewport(KvDbViewport* overall, KvUcsParts parts);
   // Unless the whole layout is being activated, viewports with UCSFOLLOW change to the plan view of the UCS.
-  static void updateModelSpaceFromViewport(KvDbViewport* floating, bool onLayoutActivation);
+  static void updateModelSpaceFromViewport(KvDbViewport* floating, KvUcsParts parts, bool onLayoutActivation);
+  static void updateFromViewport(KvDbViewport* active, KvUcsParts parts); // one of these two
+  // For a viewport that becomes active. One without a UCS of its own leaves that of the drawing alone.
+  static KvUcsParts ownUcsParts(const KvDbViewport* viewport);
   // The view of an overall viewport always shows the paper from above. No effect for other viewports.
   static void correctOverallGsView(KvGsView* view, const KvDbViewport* viewport);
   static void ensureSun(KvDbViewport* viewport); // no effect if the class of suns is not available

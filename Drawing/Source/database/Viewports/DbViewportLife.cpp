@@ -36,14 +36,13 @@ bool isInCurrentLayout(const KvDbViewport* viewport) {
   return !drawing->getTILEMODE() && viewport->ownerId() == drawing->getPaperSpaceId();
 }
 
-void applyViewportToDrawing(KvDbViewport* viewport) {
-  if (KvDbViewportImpl::statusField(viewport) != 1) {
-    if (viewport->isNewObject()) KvDbViewportImpl::ensureSun(viewport);
-  } else if (KvDbViewportImpl::isOverallVport(viewport)) {
-    KvDbViewportImpl::updatePaperSpaceFromViewport(viewport);
-  } else {
-    KvDbViewportImpl::updateModelSpaceFromViewport(viewport, false);
-  }
+void applyViewportToDrawing(KvDbViewport* viewport, KvUcsParts newParts) {
+  const bool mayHaveBecomeActive = viewport->isNewObject() || viewport->isEraseStatusToggled();
+  if (KvDbViewportImpl::statusField(viewport) == 1)
+    KvDbViewportImpl::updateFromViewport(
+        viewport, mayHaveBecomeActive && viewport->isUcsSavedWithViewport() ? KvUcsParts{true, true} : newParts);
+  else if (viewport->isNewObject())
+    KvDbViewportImpl::ensureSun(viewport);
 }
 
 void eraseOrRestoreClipEntity(const KvDbViewport* viewport) {
@@ -99,10 +98,11 @@ KvResult KvDbViewport::subOpen(KvDb::OpenMode mode) {
 
 void KvDbViewport::subClose() {
   KvDbEntity::subClose();
+  Impl* impl = implOf<Impl>(this);
+  const KvUcsParts newParts = std::exchange(impl->m_newParts, {});
   if (!isWriteEnabled() || !isModified()) return;
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
   if (state->isDatabaseLoading() || state->isDatabaseDestroying() || ownerId() == database()->getModelSpaceId()) return;
-  Impl* impl = implOf<Impl>(this);
   if (impl->m_isGettingSun || !kvdbIsOrdinaryChange(this)) return;
   if (std::exchange(impl->m_clipLinkPending, false)) linkClipEntity(this);
   if (hasClipEntityOfAnother(this)) setNonRectClipEntityId(KvDbObjectId());
@@ -113,7 +113,7 @@ void KvDbViewport::subClose() {
   }
   if (std::exchange(impl->m_layoutAddPending, false) || isNewObject()) KvDbLayoutImpl::onViewportAdded(this);
   if (isNewObject()) impl->setDefaultVisualStyle(this);
-  if (isInCurrentLayout(this)) applyViewportToDrawing(this);
+  if (isInCurrentLayout(this)) applyViewportToDrawing(this, newParts);
 }
 
 KvResult KvDbViewport::subErase(bool erasing) {

@@ -24,7 +24,7 @@ void checkSize(double size) {
 
 void storeUcs(Record* record, const KvUCSInfo& ucs) {
   KvDbAbstractViewTableRecordImpl* impl = writing<KvDbAbstractViewTableRecordImpl>(record);
-  impl->ucs() = ucs;
+  impl->setUcs(ucs);
   impl->m_ucsFlag |= impl->isUcsOptional();
 }
 
@@ -107,7 +107,7 @@ KvDbObjectId Record::ucsName() const {
 }
 
 double Record::elevation() const { return reading<Impl>(this)->m_elevation; }
-void Record::setElevation(double elevation) { writing<Impl>(this)->m_elevation = elevation; }
+void Record::setElevation(double elevation) { writing<Impl>(this)->setElevation(elevation); }
 
 // --- style and lighting
 

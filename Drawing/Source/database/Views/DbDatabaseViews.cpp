@@ -4,6 +4,7 @@
 #include "DbLayout.h"
 #include "DbViewportTable.h"
 #include "DbViewportTableRecordImpl.h"
+#include "Undo/AllOrNothing.h"
 #include "Variables/ActiveView.h"
 
 KvDbObjectId KvDbDatabase::activeViewportId() const {
@@ -15,10 +16,13 @@ KvDbObjectId KvDbDatabase::activeViewportId() const {
 
 template<class... Ucs> static void setUcsOfActiveViewport(KvDbDatabase* database, const Ucs&... ucs) {
   const KvDbDatabasePtr kept(database);
-  const KvActiveView view(database, KvDb::kForWrite);
-  const bool isSaved = view(&KvDbAbstractViewportData::isUcsSavedWithViewport);
-  view.data->setUcs(view.object, ucs...);
-  if (!isSaved) view(&KvDbAbstractViewportData::setUcsPerViewport, false);
+  kvdbUnlessRefused(database, [&] {
+    const KvActiveView view(database, KvDb::kForWrite);
+    const bool isSaved = view(&KvDbAbstractViewportData::isUcsSavedWithViewport);
+    view.data->setUcs(view.object, ucs...);
+    if (!isSaved) view(&KvDbAbstractViewportData::setUcsPerViewport, false);
+    view.applyUcs();
+  });
 }
 
 void KvDbDatabase::setCurrentUCS(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis) {

@@ -8,6 +8,7 @@
 #include "Dictionaries/RoundTripRecord.h"
 #include "KvNumText.h"
 #include "Tables/DbSymbolTableImpl.h"
+#include "Undo/AllOrNothing.h"
 #include <map>
 
 using TileImpl = KvDbViewportTableRecordImpl;
@@ -71,8 +72,12 @@ KvDbObjectId KvDbViewportTable::getActiveViewportId() const {
 void KvDbViewportTable::SetActiveViewport(const KvDbObjectId& id) {
   if (id == getActiveViewportId()) return;
   if (!has(id)) throw KvError(eKeyNotFound);
-  const KvDbObjectPtr tile = id.safeOpenObject(KvDb::kForWrite);
-  Impl::moveToFront(this, id);
+  kvdbUnlessRefused(database(), [&] {
+    const KvDbObjectPtr tile = id.safeOpenObject(KvDb::kForWrite);
+    Impl::moveToFront(this, id);
+    if (getActiveViewportId() == id && database()->getTILEMODE() && kvdbIsOrdinaryChange(this))
+      kvdbApplyUcsOfActiveViewport(this);
+  });
 }
 
 void KvDbViewportTable::DeleteConfiguration(const KvString& name) {
@@ -83,11 +88,6 @@ void KvDbViewportTable::DeleteConfiguration(const KvString& name) {
     if (refused == eOk) refused = tile->erase();
     if (refused != eOk) throw KvError_WithId(refused, tile->objectId());
   }
-}
-
-void KvDbViewportTable::subClose() {
-  KvDbAbstractViewTable::subClose();
-  if (kvdbIsOrdinaryChange(this) && database()->getTILEMODE()) kvdbApplyUcsOfActiveViewport(this);
 }
 
 // --- files up to AC1018 store the style, grid and lighting of all model-space viewports with the table

@@ -42,7 +42,10 @@ void TileImpl::checkNewName(const KvString& name) const {
 }
 
 void TileImpl::storeName(const KvString& name) {
-  m_hasLostActiveName |= KvDbSymUtil::isViewportActiveName(getName()) && !KvDbSymUtil::isViewportActiveName(name);
+  const bool wasActive = KvDbSymUtil::isViewportActiveName(getName()),
+             isActive = KvDbSymUtil::isViewportActiveName(name);
+  m_hasLostActiveName |= wasActive && !isActive;
+  m_hasGotActiveName |= isActive && !wasActive;
   restoreName(name);
 }
 
@@ -123,13 +126,16 @@ void Tile::setGsView(KvGsView* view) {
 void Tile::subClose() {
   KvDbAbstractViewTableRecord::subClose();
   Impl* impl = implOf<Impl>(this);
+  const KvUcsParts newParts = std::exchange(impl->m_newParts, {});
+  const bool hasLostName = std::exchange(impl->m_hasLostActiveName, false),
+             hasGotName = std::exchange(impl->m_hasGotActiveName, false),
+             hasBecomeActive = hasGotName || isNewObject() || isEraseStatusToggled();
   if (!isWriteEnabled() || impl->m_isGettingSun || !kvdbIsOrdinaryChange(this)) return;
-  const bool mayHaveResigned =
-      std::exchange(impl->m_hasLostActiveName, false) || (isErased() && KvDbSymUtil::isViewportActiveName(getName()));
+  const bool mayHaveResigned = hasLostName || (isErased() && KvDbSymUtil::isViewportActiveName(getName()));
   const KvDbViewportTablePtr table = KvDbViewportTable::cast(ownerId().openObject());
   if (database()->getTILEMODE() && !table.isNull() && isModified()) {
     if (table->getActiveViewportId() == objectId())
-      Impl::syncDatabaseUcs(this, false);
+      Impl::applyUcs(this, hasBecomeActive && isUcsSavedWithViewport() ? KvUcsParts{true, true} : newParts, false);
     else if (mayHaveResigned)
       kvdbApplyUcsOfActiveViewport(table);
   }
@@ -159,15 +165,16 @@ static void ensureSun(Tile* tile) {
   if (tile->sunId().isNull() && kvdbHasSceneClass(kSunClassName)) kvdbSetupDefaultSun(tile);
 }
 
-void TileImpl::syncDatabaseUcs(Tile* tile, bool keepOtherViews) {
+void TileImpl::applyUcs(Tile* tile, KvUcsParts parts, bool keepOtherViews) {
   KvDbDatabase* database = tile->database();
   const KvUCSInfo ucs = reading<TileImpl>(tile)->ucs();
-  const bool isOther = ucs.makeCurrent(database, KvUcsSpace::kModel);
+  const bool isOther = ucs.makeCurrent(database, KvUcsSpace::kModel, parts);
   if (isOther && !keepOtherViews)
     showPlanInFollowingViewports(KvDbViewportTablePtr(tile->ownerId().safeOpenObject()), ucs);
   ensureSun(tile);
 }
 
 void TileImpl::activated(Tile* tile, bool keepOtherViews) {
-  tile->isUcsSavedWithViewport() ? syncDatabaseUcs(tile, keepOtherViews) : ensureSun(tile);
+  const bool hasOwn = tile->isUcsSavedWithViewport();
+  applyUcs(tile, {hasOwn, hasOwn}, keepOtherViews);
 }

@@ -56,6 +56,7 @@ void Tile::dwgOutFields(KvDbDwgFiler* filer) const {
     filer->wrInt16(static_cast<KvInt16>(impl->m_gridFlags));
     filer->wrInt16(impl->m_gridMajor);
   }
+  if (filer->restoresObject()) impl->fileNewParts(KvDwgFields::writer(filer));
   if (filer->filerType() == KvDbFiler::kPageFiler) filer->wrAddress(impl->m_pGsView);
 }
 
@@ -87,6 +88,7 @@ KvResult Tile::dwgInFields(KvDbDwgFiler* filer) {
     impl->m_gridFlags = static_cast<KvUInt16>(filer->rdInt16());
     impl->m_gridMajor = filer->rdInt16();
   }
+  if (filer->restoresObject()) impl->fileNewParts(KvDwgFields::reader(filer));
   if (filer->filerType() == KvDbFiler::kPageFiler) impl->m_pGsView = static_cast<KvGsView*>(filer->rdAddress());
   return eOk;
 }
@@ -101,7 +103,7 @@ void TileImpl::dxfOutOldGroups(KvDbDxfFiler* filer) const {
   filer->wrVector3d(16, m_viewDirection);
   filer->wrPoint3d(17, m_target);
   filer->wrDouble(40, m_viewHeight);
-  filer->wrDouble(41, m_viewHeight == 0 ? 0 : m_viewWidth / m_viewHeight);
+  filer->wrDouble(41, m_viewHeight == 0 ? 0 : m_viewWidth / m_viewHeight, filer->kAllDigits);
   filer->wrDouble(42, m_lensLength);
   filer->wrDouble(43, m_frontClip);
   filer->wrDouble(44, m_backClip);
@@ -159,9 +161,9 @@ void Tile::dxfOutFields(KvDbDxfFiler* filer) const {
   if (filer->dwgVersion() <= KvDb::vAC14) return;
   filer->wrUInt8(281, impl->m_renderMode);
   filer->wrInt16(65, impl->m_ucsFlag);
-  filer->wrPoint3d(110, impl->m_ucsOrigin, 16);
-  filer->wrVector3d(111, impl->m_ucsXAxis, 16);
-  filer->wrVector3d(112, impl->m_ucsYAxis, 16);
+  filer->wrPoint3d(110, impl->m_ucsOrigin, filer->kAllDigits);
+  filer->wrVector3d(111, impl->m_ucsXAxis);
+  filer->wrVector3d(112, impl->m_ucsYAxis);
   filer->wrObjectIdOpt(345, impl->m_namedUcsId);
   if (impl->m_orthoView != KvDb::kNonOrthoView && !impl->m_baseUcsId.isNull())
     filer->wrObjectId(346, impl->m_baseUcsId);

@@ -8,10 +8,10 @@ public:
   KvDbViewportTableRecordImpl();
   void setDefaultVar(KvDb::MeasurementValue measurement); // sets the values of the viewport in a new drawing
 
-  // Sets the UCS and the elevation of the drawing to those of the viewport. Adds a sun to the viewport if it has none
-  // and the class is available. If the UCS of the drawing changes, viewports with UCSFOLLOW show its plan view, unless
-  // `keepOtherViews` is true.
-  static void syncDatabaseUcs(KvDbViewportTableRecord* tile, bool keepOtherViews);
+  // Gives the drawing parts of the viewport's UCS. Adds a sun to the viewport if it has none and the class is
+  // available. If the UCS of the drawing changes, viewports with UCSFOLLOW show its plan view, unless `keepOtherViews`
+  // is true.
+  static void applyUcs(KvDbViewportTableRecord* tile, KvUcsParts parts, bool keepOtherViews);
   // The same for a viewport that becomes active. One without a UCS of its own leaves that of the drawing alone.
   static void activated(KvDbViewportTableRecord* tile, bool keepOtherViews);
 
@@ -44,7 +44,7 @@ public:
   bool m_isGridOn = false, m_isSnapOn = false, m_isSnapIsometric = false;
   bool m_iconFlag4 = false; // stored in files; its meaning is unknown
   KvUInt16 m_gridFlags = kBeyondLimits | kAdaptive;
-  bool m_hasLostActiveName = false; // since it was opened for write
+  bool m_hasLostActiveName = false, m_hasGotActiveName = false; // since it was opened for write
 
 private:
   static constexpr KvUInt16 kDefaultAmbientColor = 250;

@@ -84,9 +84,10 @@ KvUCSInfo KvUCSInfo::current(const KvDbDatabase* database, KvUcsSpace space) {
   return ucs;
 }
 
-bool KvUCSInfo::makeCurrent(KvDbDatabase* database, KvUcsSpace space) const {
+bool KvUCSInfo::makeCurrent(KvDbDatabase* database, KvUcsSpace space, KvUcsParts parts) const {
   const bool isModel = space == KvUcsSpace::kModel;
-  isModel ? database->setELEVATION(m_elevation) : database->setPELEVATION(m_elevation);
+  if (parts.hasElevation) isModel ? database->setELEVATION(m_elevation) : database->setPELEVATION(m_elevation);
+  if (!parts.hasUcs) return false;
   const int view = isOrthographic(database, space) ? m_orthoView : KvDb::kNonOrthoView;
   return (isModel ? kvdbSetUcsHeaderVars : kvdbSetPaperUcsHeaderVars)(database, m_ucsOrigin, m_ucsXAxis, m_ucsYAxis,
                                                                       m_namedUcsId, view);

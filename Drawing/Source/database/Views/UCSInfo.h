@@ -17,6 +17,10 @@ class KvRoundTripWriter;
 
 enum class KvUcsSpace { kModel, kPaper }; // each has a base for orthographic UCSs: UCSBASE and PUCSBASE
 
+struct KvUcsParts { // of the UCS of a viewport
+  bool hasUcs = false, hasElevation = false;
+};
+
 struct KvUCSInfo {
   KvGePoint3d m_ucsOrigin;
   KvGeVector3d m_ucsXAxis = KvGeVector3d::kXAxis, m_ucsYAxis = KvGeVector3d::kYAxis;
@@ -41,7 +45,7 @@ struct KvUCSInfo {
   // The UCS in the header variables of the space.
   static KvUCSInfo current(const KvDbDatabase* database, KvUcsSpace space);
   // Sets the header variables of the space. Returns true if it had another UCS before; the elevation is not compared.
-  bool makeCurrent(KvDbDatabase* database, KvUcsSpace space) const;
+  bool makeCurrent(KvDbDatabase* database, KvUcsSpace space, KvUcsParts parts = {true, true}) const;
 
   // --- writing and reading for views and viewports: origin, axes, elevation, orthographic view, and both records
   void fileUcs(KvDwgFields file);

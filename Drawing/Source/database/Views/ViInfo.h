@@ -28,6 +28,17 @@ struct KvViInfo : KvUCSInfo {
   KvDbHardOwnershipId m_sunId;
   bool m_isGettingSun = false; // it is open for write only for this: its UCS and so on have not changed
   KvInt16 m_gridMajor = 5;     // not for named views
+  // What has been set since it was opened for write. When the active viewport closes, the drawing gets only this: it
+  // can have another UCS by now. Nothing remains to be done if the drawing gets it earlier.
+  KvUcsParts m_newParts;
+  void setUcs(const KvUCSInfo& other) {
+    ucs() = other;
+    m_newParts.hasUcs = true;
+  }
+  void setElevation(double elevation) {
+    m_elevation = elevation;
+    m_newParts.hasElevation = true;
+  }
 
   enum ViewMode : KvUInt8 { kPerspective = 1, kFrontClip = 2, kBackClip = 4, kUcsFollow = 8, kFrontClipAtEye = 16 };
   KvUInt8 m_viewMode = kFrontClipAtEye;
@@ -56,6 +67,7 @@ struct KvViInfo : KvUCSInfo {
   // --- writing and reading. The first is the common part of table records in DWG files. It does not contain the
   // height, the grid, the shade plot and the UCS.
   void fileFields(KvDwgFields file);
+  void fileNewParts(KvDwgFields file);               // only for undo
   void fileLighting(KvDwgFields file);               // from default lighting to the ambient colour
   bool dxfInDisplay(KvDbDxfFiler* filer, int code);  // 281, 332, 348, 361; returns false for others
   bool dxfInLighting(KvDbDxfFiler* filer, int code); // 292, 282, 141, 142, 63

@@ -31,6 +31,8 @@ void KvViInfo::fileFields(KvDwgFields file) {
   }
 }
 
+void KvViInfo::fileNewParts(KvDwgFields file) { file(m_newParts.hasUcs, m_newParts.hasElevation); }
+
 void KvViInfo::fileLighting(KvDwgFields file) {
   file(m_isDefaultLightingOn);
   file.as<KvUInt8>(m_defaultLightingType);
@@ -53,8 +55,8 @@ bool KvViInfo::dxfInDisplay(KvDbDxfFiler* filer, int code) {
 void KvViInfo::dxfOutLighting(KvDbDxfFiler* filer) const {
   filer->wrBool(292, m_isDefaultLightingOn);
   filer->wrUInt8(282, m_defaultLightingType);
-  filer->wrDouble(141, m_brightness);
-  filer->wrDouble(142, m_contrast);
+  filer->wrDouble(141, m_brightness, filer->kAllDigits);
+  filer->wrDouble(142, m_contrast, filer->kAllDigits);
   m_ambientColor.dxfOut(filer, 1);
 }
 
