@@ -8,6 +8,7 @@
 #include "DbMLeaderStyle.h"
 #include "DbNames.h"
 #include "DbTableStyle.h"
+#include "Dictionaries/DbDictionaryImpl.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "Objects/DbObjectImpl.h"
 #include "Unread.h"
@@ -90,7 +91,7 @@ KV_DB_DEFINE_UNREAD_OBJECT(KvDbSectionViewStyle, KvDbObject);
 // --- default styles
 
 template<class Style> static KvDbObjectId standardStyleIn(const KvDbObjectId& dictionary) {
-  const KvDbObjectId found = KvDbDictionaryPtr(dictionary.safeOpenObject())->getAt(standardStr);
+  const KvDbObjectId found = KvDbDictionaryImpl::listedAt(KvDbDictionaryPtr(dictionary.safeOpenObject()), standardStr);
   if (!found.isErased()) return found;
   // if an erased style is listed, an aborted transaction must restore its entry
   const KvDbDerivedWrite derived(found.isNull() ? dictionary.database() : nullptr);

@@ -132,8 +132,7 @@ TEST_F(Lives, tablesAndDictionariesThatOutliveTheirDrawingAreEmpty) {
       EXPECT_TRUE(layers->has(L"a") && dictionary->has(L"entry"));
     }
     database.release();
-    EXPECT_FALSE(layers->has(L"a") || dictionary->getAt(L"entry").isValid());
-    EXPECT_EQ(dictionary->has(L"entry"), haveLeftBefore); // the drawing no longer knew of it
+    EXPECT_FALSE(layers->has(L"a") || dictionary->has(L"entry"));
     EXPECT_TRUE(linetypes->getAt(L"ByLayer").isNull() && styles->defaultId().isNull());
     EXPECT_TRUE(records->done() || records->getRecordId().isErased());
     EXPECT_TRUE(entries->objectId().isErased() && (haveLeftBefore || !entries->next()));

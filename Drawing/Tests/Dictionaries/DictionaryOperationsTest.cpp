@@ -245,6 +245,32 @@ TEST_F(DictionaryOperations, repairTheOwnerOfAnExtension) {
 }
 
 // In damaged files, entries and references lead to objects of others.
+TEST_F(TestDrawing, aDictionaryForgetsTheNamesOfErasedObjectsAtOnceUnlessATransactionIsAborted) {
+  const auto names = [&] { return openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId()); };
+  const auto add = [&](const KvChar* name) { return names()->setAt(name, KvDbPlaceHolder::createObject()); };
+  const KvDbObjectId settings = add(L"Settings"), other = add(L"Other");
+  const KvUInt32 count = names()->numEntries();
+  for (const bool isKept : {false, true}) {
+    database->startTransaction();
+    EXPECT_EQ(openAs(settings)->erase(), eOk);
+    KvResult status = eOk;
+    EXPECT_TRUE(names()->getAt(L"settings", &status).isNull() && !names()->has(L"settings"));
+    EXPECT_EQ(status, eKeyNotFound);
+    EXPECT_EQ(names()->suggestName(L"Settings", 31), L"Settings");
+    EXPECT_TRUE(names()->has(settings)) << "an abort needs the entry";
+    EXPECT_FALSE(names()->setName(L"Settings", L"New"));
+    EXPECT_TRUE(names()->setName(L"Other", L"Settings"));
+    EXPECT_EQ(names()->getAt(L"Settings"), other);
+    const KvDbObjectId next = add(L"Other");
+    EXPECT_EQ(openAs(next)->erase(), eOk);
+    const KvDbObjectId last = add(L"Other");
+    isKept ? database->endTransaction() : database->abortTransaction();
+    EXPECT_EQ(names()->getAt(L"Settings"), isKept ? other : settings);
+    EXPECT_EQ(names()->getAt(L"Other"), isKept ? last : other);
+    EXPECT_EQ(names()->numEntries(), count);
+  }
+}
+
 TEST_F(TestDrawing, onlyTheOwnerErasesOrMovesAnObject) {
   const auto root = openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId());
   const KvDbObjectId theirs = root->setAt(L"theirs", KvDbDictionary::createObject());

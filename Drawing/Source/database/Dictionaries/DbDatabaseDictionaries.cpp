@@ -1,6 +1,7 @@
 // The named-object dictionary of a drawing and the standard dictionaries in it.
 #include "DbDrawingDictionaries.h"
 #include "DbDatabase.h"
+#include "DbDictionaryImpl.h"
 #include "DbDictionaryWithDefault.h"
 #include "DbEntitiesModule.h"
 #include "DbMaterial.h"
@@ -77,7 +78,7 @@ KvDbObjectId KvDbDrawingDictionaries::findStandardDictionary(StandardDictionarie
   const auto& [key, create, options] = kDictionaries[which];
   if (options & kNullIfUnavailable && m_namedObjectsDictionaryId.isErased()) return KvDbObjectId();
   const KvDbDictionaryPtr parent = KvDbObjectPtr(m_namedObjectsDictionaryId.safeOpenObject());
-  const KvDbObjectId id = parent->getAt(*key);
+  const KvDbObjectId id = KvDbDictionaryImpl::listedAt(parent, *key);
   if (!id.isErased() || !createIfNotFound) return id;
   // An erased dictionary that is still listed may be restored by an abort, which must then find the entry.
   const KvDbDerivedWrite derived(options & kUndoable || !id.isNull() ? nullptr : drawing());

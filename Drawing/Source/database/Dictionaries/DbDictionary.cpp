@@ -17,7 +17,7 @@ KV_DB_DEFINE_OBJECT(KvDbDictionary, KvDbObject);
 
 KvDbObjectId KvDbDictionary::getAt(const KvString& name, KvResult* status) const {
   const Impl* impl = reading<Impl>(this);
-  const KvInt64 place = impl->find(name);
+  const KvInt64 place = impl->findUnerased(name);
   const bool found = place != KvDbDictionaryImpl::kNotFound;
   if (status) *status = found ? eOk : eKeyNotFound;
   return found ? impl->m_items[static_cast<size_t>(place)].val : KvDbObjectId();
@@ -28,7 +28,7 @@ KvDbObjectPtr KvDbDictionary::getAt(const KvString& name, KvDb::OpenMode mode) c
 }
 
 bool KvDbDictionary::has(const KvString& name) const {
-  return reading<Impl>(this)->find(name) != KvDbDictionaryImpl::kNotFound;
+  return reading<Impl>(this)->findUnerased(name) != KvDbDictionaryImpl::kNotFound;
 }
 
 bool KvDbDictionary::has(const KvDbObjectId& id) const {
@@ -82,10 +82,10 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
 }
 
 KvDbObjectId KvDbDictionary::remove(const KvString& name) {
-  if (!has(name)) return KvDbObjectId();
+  if (reading<Impl>(this)->find(name) == KvDbDictionaryImpl::kNotFound) return KvDbObjectId();
   const KvDbDatabasePtr kept(database());
   Impl::announceChange(this);
-  const KvDbObjectId id = getAt(name);
+  const KvDbObjectId id = Impl::listedAt(this, name);
   KvDbDictionaryImpl::remove(this, implOf<Impl>(this)->find(name));
   return id;
 }
@@ -101,6 +101,8 @@ bool KvDbDictionary::setName(const KvString& oldName, const KvString& newName) {
   if (newName.isEmpty()) return false;
   assertWriteEnabled(false, false);
   const KvDbDatabasePtr kept(database());
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(kept);
+  if (!has(oldName) && !(state && (state->isPerformingDbUndo() || state->isRollingBack()))) return false;
   return KvDbDictionaryImpl::rename(this, oldName, implOf<Impl>(this)->freeKey(newName));
 }
 

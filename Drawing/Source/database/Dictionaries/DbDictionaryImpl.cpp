@@ -29,6 +29,19 @@ KvInt64 KvDbDictionaryImpl::find(const KvString& key) const {
   return entry ? KvInt64(entry->id) : kNotFound;
 }
 
+// While a file is read, objects can be missing that are not erased.
+KvInt64 KvDbDictionaryImpl::findUnerased(const KvString& key) const {
+  const KvInt64 place = find(key);
+  const KvDbStub* stub = place == kNotFound ? nullptr : m_items[static_cast<size_t>(place)].val;
+  return stub && stub->flags(kErasedMask) ? kNotFound : place;
+}
+
+KvDbObjectId KvDbDictionaryImpl::listedAt(const KvDbDictionary* dictionary, const KvString& key) {
+  const auto* impl = reading<KvDbDictionaryImpl>(dictionary);
+  const KvInt64 place = impl->find(key);
+  return place == kNotFound ? KvDbObjectId() : impl->m_items[static_cast<size_t>(place)].val;
+}
+
 void KvDbDictionaryImpl::indexIds() const {
   if (m_idsIndexed.load(std::memory_order_acquire)) return;
   const KvDbMTMutexAutoLock lock(this, database());
@@ -189,11 +202,12 @@ void KvDbDictionaryImpl::remove(KvDbDictionary* dictionary, KvInt64 place) {
 bool KvDbDictionaryImpl::rename(KvDbDictionary* dictionary, const KvString& oldKey, const KvString& newKey) {
   KvDbDictionaryImpl* impl = implOf<KvDbDictionaryImpl>(dictionary);
   const KvInt64 found = impl->find(oldKey), rival = impl->find(newKey);
-  if (found == kNotFound || (rival != kNotFound && rival != found)) return false;
+  if (found == kNotFound || (rival != found && impl->findUnerased(newKey) != kNotFound)) return false;
   if (!impl->isModifiedItself()) { // reactors may change the entries
     announceChange(dictionary);
     if (impl->find(oldKey) != found || impl->find(newKey) != rival) return rename(dictionary, oldKey, newKey);
   }
+  if (rival != found) remove(dictionary, rival);
   const size_t place = static_cast<size_t>(found);
   const KvDbDictItem item = impl->m_items[place];
   if (KvDbDwgFiler* undo = wrUndo(dictionary, kUndoRenamed)) {

@@ -27,6 +27,10 @@ public:
   // --- these functions neither check the open mode nor write undo
   // Returns false if the index is too large. The id of a hole is null.
   static bool getByIndex(const KvDbDictionary* dictionary, KvUInt32 index, KvDbObjectId& id);
+  // An entry whose object is erased stays until the object closes, in a transaction until its end. KvDbDictionary
+  // passes over it; this function does not. Whoever adds a missing standard entry must know of it, since an abort
+  // restores it.
+  static KvDbObjectId listedAt(const KvDbDictionary* dictionary, const KvString& key); // null if there is none
   static void clearItems(KvDbDictionary* dictionary) { implOf<KvDbDictionaryImpl>(dictionary)->clear(); }
   void forgetIds() override { clear(); }
   bool isTreatElementsAsHard() const { return m_isHard; }
@@ -49,6 +53,7 @@ private:
 
   // --- entries. `place` is an index in m_items.
   KvInt64 find(const KvString& key) const;
+  KvInt64 findUnerased(const KvString& key) const;
   KvInt64 find(const KvDbObjectId& id) const; // the first entry with this id
   void clear();
   void append(const KvString& key, const KvDbObjectId& id); // invalidates the index

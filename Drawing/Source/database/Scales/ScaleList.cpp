@@ -3,6 +3,7 @@
 #include "DbDictionary.h"
 #include "DbDrawingScales.h"
 #include "DbScaleImpl.h"
+#include "Dictionaries/DbDictionaryImpl.h"
 #include "Dictionaries/ObjectXrecords.h"
 #include "ResBuf.h"
 #include <set>
@@ -57,7 +58,8 @@ KvDbObjectId makeScaleList(KvDbDatabase* database) {
 } // namespace
 
 KvDbObjectId KvDbDatabase::getScaleListDictionaryId(bool createIfNotFound) const {
-  const KvDbObjectId id = KvDbDictionaryPtr(getNamedObjectsDictionaryId().safeOpenObject())->getAt(ACAD_SCALELIST);
+  const KvDbObjectId id =
+      KvDbDictionaryImpl::listedAt(KvDbDictionaryPtr(getNamedObjectsDictionaryId().safeOpenObject()), ACAD_SCALELIST);
   if (!createIfNotFound) return id;
   if (!id.isErased()) {
     const KvDbDictionaryPtr list = KvDbDictionary::cast(id.safeOpenObject());

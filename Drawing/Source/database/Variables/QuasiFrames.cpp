@@ -6,6 +6,7 @@
 #include "DbNames.h"
 #include "DbRasterVariables.h"
 #include "DbWipeoutVariables.h"
+#include "Dictionaries/DbDictionaryImpl.h"
 #include "KvAssert.h"
 #include "QuasiVariable.h"
 
@@ -49,7 +50,7 @@ KvDbWipeoutVariablesPtr findWipeoutVariables(const KvDbDatabase* database, KvDb:
 KvDbRasterVariablesPtr openRasterVariables(const KvDbDatabase* database, KvDb::OpenMode mode) {
   KV_ASSERT_TEXT_ONCE(database, "pDatabase");
   if (!database) return nullptr;
-  KvDbObjectId id = namedObjectsOf(database)->getAt(ACAD_IMAGE_VARS);
+  KvDbObjectId id = KvDbDictionaryImpl::listedAt(namedObjectsOf(database), ACAD_IMAGE_VARS);
   if (id.isNull()) id = addRasterVariables(database);
   return asVariables<KvDbRasterVariables>(id.openObject(mode), kRasterClass);
 }

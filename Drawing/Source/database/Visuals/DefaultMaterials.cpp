@@ -4,6 +4,7 @@
 #include "DbDictionary.h"
 #include "DbMaterial.h"
 #include "DbNames.h"
+#include "Dictionaries/DbDictionaryImpl.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
 
 namespace {
@@ -43,7 +44,8 @@ KvDbObjectId KvDbDefaultMaterials::get(Which which) {
   // restored with it. Therefore the change is recorded for undo in this case.
   const KvDbObjectId dictionaryId = drawing()->getMaterialDictionaryId(false);
   const KvDbDictionaryPtr materials = KvDbDictionary::cast(dictionaryId.openObject());
-  const bool isListed = materials.isNull() ? !dictionaryId.isNull() : materials->has(*kNames[which]);
+  const bool isListed =
+      materials.isNull() ? !dictionaryId.isNull() : !KvDbDictionaryImpl::listedAt(materials, *kNames[which]).isNull();
   const KvDbDerivedWrite derived(isListed ? nullptr : drawing());
   kvdbVerifyDefMaterials(drawing());
   return find(which);

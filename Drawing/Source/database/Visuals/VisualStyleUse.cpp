@@ -8,6 +8,7 @@
 #include "DbRoot/KvHandleTree.h"
 #include "DbViewport.h"
 #include "DbVisualStyle.h"
+#include "Dictionaries/DbDictionaryImpl.h"
 #include "Filers/IdFiler.h"
 #include "Objects/Conversion.h"
 
@@ -93,7 +94,8 @@ bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style,
 
 KvDbObjectId kvdbDefaultVisualStyle(const KvDbDatabase* database, const KvChar* name) {
   const auto find = [&] {
-    return KvDbDictionaryPtr(database->getVisualStyleDictionaryId(true).safeOpenObject())->getAt(name);
+    return KvDbDictionaryImpl::listedAt(KvDbDictionaryPtr(database->getVisualStyleDictionaryId(true).safeOpenObject()),
+                                        name);
   };
   const KvDbObjectId style = find();
   if (!style.isErased()) return style;
