@@ -95,6 +95,9 @@ TEST_F(Entities, namePlotStylesByColourOrByName) {
   useNamedPlotStyles();
   KvDbObjectId id;
   EXPECT_EQ(wire->setPlotStyleName(L"Bold"), eOk);
+  EXPECT_EQ(wire->setPlotStyleName(KvDb::kPlotStyleDefault), eOk);
+  EXPECT_EQ(wire->plotStyleName(), L"Normal");
+  EXPECT_EQ(wire->setPlotStyleName(L"Bold"), eOk);
   EXPECT_EQ(wire->getPlotStyleNameId(id), KvDb::kPlotStyleById);
   EXPECT_EQ(id, openAs<KvDbDictionary>(database->getPlotStyleNameDictionaryId(false))->getAt(L"Bold"));
   EXPECT_EQ(wire->setPlotStyleName(L"bylayer"), eOk);

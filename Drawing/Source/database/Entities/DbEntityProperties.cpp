@@ -128,6 +128,7 @@ KvString KvDbEntity::plotStyleName() const {
   if (const KvDbDatabase* drawing = impl->database(); drawing && !drawing->getPSTYLEMODE()) {
     if (impl->plotStyleNameType() == KvDb::kPlotStyleByLayer) return byLayerNameStr;
     if (impl->plotStyleNameType() == KvDb::kPlotStyleByBlock) return byBlockNameStr;
+    if (impl->plotStyleNameType() == KvDb::kPlotStyleDefault) return kvdbGetPlotStyleNameById(drawing, {}, 0);
   }
   return impl->plotStyleName(static_cast<KvInt16>(impl->colorIndex()));
 }
