@@ -1,4 +1,5 @@
 #include "DbBlockTable.h"
+#include "DbDatabaseAccess.h"
 #include "DbDictionary.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbMaterial.h"
@@ -54,6 +55,24 @@ TEST_F(Records, GetShortUniqueNamesInTheOldestFiles) {
   EXPECT_EQ(KvDbSymUtil::getSymbolName(KvDbSymbolTableRecordImpl::xRefBlockId(dependent)), L"GROU");
   EXPECT_EQ(namesIn(database->getLayerTableId(), 1), before);
   EXPECT_FALSE(KvDbSymUtil::getBlockId(L"ground floor", database)->flags(kXrefNameTruncated));
+}
+
+TEST_F(Records, NameTheRecordsThatLoseLettersInTheOldestFiles) {
+  for (const std::wstring& name : Names{L"wall 1", a26 + L"\u0416"}) addLayer(name);
+  const KvDbObjectId western = addLayer(L"\u00E4");
+  fileOf(database, {KvDb::kDxf, KvDb::vAC12});
+  EXPECT_TRUE(services.warnings.empty());
+  addLayer(L"\u0421\u0442\u0435\u043D\u0430");
+  addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"\u0414\u0432\u0435\u0440\u044C");
+  fileOf(database, {KvDb::kDxf, KvDb::vAC12});
+  ASSERT_EQ(services.warnings.size(), 1u);
+  for (const KvChar* name : {L"\u0421\u0442\u0435\u043D\u0430", L"\u0414\u0432\u0435\u0440\u044C"})
+    EXPECT_GE(services.warnings[0].second.find(name), 0);
+  EXPECT_EQ(openAs(western)->erase(), eOk);
+  kvDbSetDWGCODEPAGE(*database, kCpAnsi1251);
+  const KvDbDatabasePtr read = throughFile(database, {KvDb::kDxf, KvDb::vAC12});
+  EXPECT_EQ(services.warnings.size(), 1u);
+  EXPECT_TRUE(openAs<KvDbSymbolTable>(read->getLayerTableId())->has(L"\u0421\u0422\u0415\u041D\u0410"));
 }
 
 TEST_F(Records, ManyNamesThatAreCutAlikeCountOn) {

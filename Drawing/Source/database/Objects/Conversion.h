@@ -32,6 +32,10 @@ public:
   // The visual styles to which other objects, or variables, refer. The first call searches the whole drawing.
   const std::set<KvDbStub*>& referencedVisualStyles() const;
 
+  // Names of records whose letters are not in the code page of an old file, with commas between them.
+  void noteLostLetters(const KvString& name) const { m_lostNames += (m_lostNames.isEmpty() ? L"" : L", ") + name; }
+  const KvString& namesWithLostLetters() const { return m_lostNames; }
+
 private:
   // An application can have objects open whose changes are not recorded. Those of the conversion are, so that they can
   // be taken back.
@@ -47,6 +51,7 @@ private:
       for (const KvDbObjectPtr& object : *this) object->disableUndoRecording(true);
     }
   } m_unrecorded;
+  mutable KvString m_lostNames;
   mutable std::map<KvDbObjectId, std::map<KvString, KvNameSuffixCounter, KvString::lessnocase>> m_suffixes;
 };
 

@@ -45,6 +45,11 @@ KvString KvNameIterator::makeUpper() const {
   return name;
 }
 
+bool KvNameIterator::hasForeignLetters() const {
+  return std::any_of(m_pName->c_str(), m_pName->c_str() + length(),
+                     [this](KvChar ch) { return kvIsAlnum(ch) && !isInCodePage(ch); });
+}
+
 KvString KvNameIterator::convertToR14Name() const {
   KvString name = *m_pName;
   for (int i = 0; i < length(); ++i) {

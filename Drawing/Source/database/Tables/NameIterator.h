@@ -30,6 +30,7 @@ public:
   // Returns the name in capitals. Replaces all characters except letters, digits, "$", "-", "_", "|" and a leading "*"
   // by "_".
   KvString convertToR14Name() const;
+  bool hasForeignLetters() const; // that the code page lacks
 
 private:
   bool isInCodePage(KvChar character) const;

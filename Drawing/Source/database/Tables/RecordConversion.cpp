@@ -4,6 +4,7 @@
 #include "RecordConversion.h"
 
 #include "DbDatabase.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDrawingTables.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
@@ -11,6 +12,7 @@
 #include "DbSymbolTableRecordImpl.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "NameIterator.h"
+#include "Objects/Conversion.h"
 #include "UniqueNames.h"
 #include <algorithm>
 
@@ -91,6 +93,9 @@ void KvDbSymbolTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveT
   const KvString longName = baseName(), shortened = shortenedName(longName);
   KvString name = KvNameIterator(shortened, codePage).convertToR14Name();
   if (name == longName) return;
+  if (const KvDbConversion* pass = KvDbDatabaseState::getImpl(database())->conversion();
+      pass && KvNameIterator(shortened, codePage).hasForeignLetters())
+    pass->noteLostLetters(longName);
   if (name != KvNameIterator(longName, codePage).makeUpper()) kvdbMakeUniqueRecordName(record, name, codePage);
   try {
     setName(name);
