@@ -14,6 +14,7 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvHandleTree.h"
 #include "FileEvents.h"
+#include "Files/SummaryRecord.h"
 #include "Host/HostReports.h"
 #include "KvScopedValue.h"
 #include "KvStreamBuf.h"
@@ -177,6 +178,7 @@ void KvDrawingLoader::completeDrawing() {
     KvDbBlockTableRecordImpl::restoreDynamicBlockNames(KvDbBlockTablePtr(drawing->getBlockTableId().safeOpenObject()));
   kvdbLeaveScaleLayer(drawing);
   kvdbTakeVariableDictionary(drawing, headerCapacity());
+  if (getDwgVer() <= KvDb::vAC15) kvdbTakeSummaryRecord(drawing);
   kvAdjustLayouts(drawing);
   kvdbTakeSheetSizeFromLayout(drawing);
   drawing->addReactor(dbLayoutUpdater());

@@ -19,6 +19,7 @@
 #include "Entities/DbEntityImpl.h"
 #include "DwgProxyFiler.h"
 #include "FileEvents.h"
+#include "Files/SummaryRecord.h"
 #include "Gi/KvGiVariant.h"
 #include "Gs/KvGsDevice.h"
 #include "Host/HostReports.h"
@@ -131,14 +132,6 @@ private:
   const std::vector<KvDbObjectId> m_ids;
 };
 
-// The hyperlink base does not count, since it is also stored as a variable.
-bool hasSummary(KvDbDatabase* database) {
-  const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
-  const auto isGiven = [](const KvString& text) { return !text.isEmpty(); };
-  return summary->numCustomProperties() > 0 ||
-         std::any_of(summary->texts().begin(), summary->texts().end() - 1, isGiven);
-}
-
 // The image of the active viewport if the application displays the drawing, or else the stored one.
 KvThumbnailImage previewOf(KvDbDatabase* database) {
   KvThumbnailImage image = KvDbFileFacts::of(database).thumbnail;
@@ -228,7 +221,10 @@ void KvDrawingSaver::convertAndCompose() {
       KvDbLayoutImpl::uneraseOverallViewports(drawing);
       prepare();
       drawing->newRegApp(regAppAcadName); // for what older versions store in extended data
+      if (m_options.version == KvDb::vAC15) kvdbStoreSummaryRecord(drawing);
       convertAll();
+      if (const KvString& names = pass.namesWithLostLetters(); !names.isEmpty())
+        kvdbHostOf(drawing).warning(kvdbHostOf(drawing).formatMessage(msgLettersLost, names));
       // after the conversion, so that the names are those in the file
       if (m_options.version > KvDb::vAC12) kvdbStoreVariableDictionary(drawing, headerCapacity());
       drawing->flushAllTransactedChanges();
@@ -387,7 +383,8 @@ bool KvDrawingSaver::isImplied(const KvDbObject* object) const {
 
 void KvDrawingSaver::takeStock() {
   KvDbBaseHostAppServices& host = kvdbHostOf(database());
-  if (m_options.version <= KvDb::vAC15 && hasSummary(database()))
+  if (m_options.version < KvDb::vAC15 ? !kvdbIsSummaryEmpty(kvdbGetSummaryInfo(database()))
+                                      : m_options.version == KvDb::vAC15 && !kvdbHoldsSummaryRecord(database()))
     host.warning(host.formatMessage(msgLeftOutOfFile, KvString(L"AcDb:SummaryInfo")));
   if (m_options.type != KvDb::kDwg || m_options.version != database()->originalFileVersion())
     for (const auto& [name, bytes] : KvDbFileFacts::of(database()).unreadSections)

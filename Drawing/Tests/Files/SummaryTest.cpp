@@ -1,8 +1,11 @@
 #include "DbAppInfo.h"
+#include "DbDictionary.h"
 #include "DbSummaryInfo.h"
+#include "DbXrecord.h"
 #include "Files.h"
 #include "Files/DbDrawingSummary.h"
 #include "KvMemoryStream.h"
+#include "ResBuf.h"
 #include "TestDrawing.h"
 #include <fstream>
 
@@ -39,6 +42,49 @@ TEST_F(Summary, IsChangedThroughCopiesAndUndone) {
   kvdbPutSummaryInfo(info);
   expectUndoneAndRedone<std::wstring>({L",,,,,,,,", L"title,,,,,,,base,k=1;k=2;", L"title,,me,,,,,base,k=2;"},
                                       [&] { return stored(); });
+}
+
+TEST_F(Summary, IsInAnXrecordOfFilesThatHaveNoSectionForIt) {
+  const auto filed = [&](KvDbDatabase* drawing, const KvDbWriteOptions& options) {
+    const KvDbDatabasePtr read = throughFile(drawing, options);
+    return textOf(kvdbGetSummaryInfo(read));
+  };
+  const auto numWarnings = [&] { return std::exchange(services.warnings, {}).size(); };
+  const KvDbDatabaseSummaryInfoPtr info = kvdbGetSummaryInfo(database);
+  info->texts() = {L"title", L"subject", L"\u0416", L"keywords", L"a\nb", L"last", L"7", L"base"};
+  info->addCustomProperty(L"k", L"1=2");
+  info->addCustomProperty(L"", L"x");
+  kvdbPutSummaryInfo(info);
+  const KvDbWriteOptions kOld[] = {{KvDb::kDwg, KvDb::vAC15}, {KvDb::kDxf, KvDb::vAC15}};
+  for (const KvDbWriteOptions& options : kOld) {
+    EXPECT_EQ(filed(database, options), stored());
+    const KvDbDatabasePtr read = throughFile(database, options);
+    EXPECT_EQ(filed(read, {KvDb::kDwg, KvDb::vAC32}), stored());
+    const KvDbDatabaseSummaryInfoPtr corrected = kvdbGetSummaryInfo(read);
+    corrected->setText1(L"better");
+    kvdbPutSummaryInfo(corrected);
+    EXPECT_EQ(filed(read, options), textOf(corrected));
+  }
+  EXPECT_EQ(numWarnings(), 0u);
+  filed(database, {KvDb::kDxf, KvDb::vAC12});
+  EXPECT_EQ(numWarnings(), 1u);
+
+  info->addCustomProperty(L"a=b", L"c");
+  kvdbPutSummaryInfo(info);
+  EXPECT_EQ(filed(database, kOld[0]).find(L"a=b"), std::wstring::npos);
+  EXPECT_EQ(numWarnings(), 1u);
+  info->deleteCustomProperty(L"a=b");
+  for (int i = 0; i < 9; ++i) info->addCustomProperty(L"n", L"v");
+  kvdbPutSummaryInfo(info);
+  filed(database, kOld[1]);
+  EXPECT_EQ(numWarnings(), 1u);
+
+  const KvDbXrecordPtr foreign = KvDbXrecord::createObject();
+  openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(L"DWGPROPS", foreign);
+  EXPECT_EQ(foreign->setFromRbChain(KvResBuf::newRb(1, L"mine")), eOk);
+  const KvDbDatabasePtr read = throughFile(database, kOld[0]);
+  EXPECT_EQ(numWarnings(), 1u);
+  EXPECT_EQ(textOf(kvdbGetSummaryInfo(read)), L",,,,,,,,");
 }
 
 TEST_F(Summary, FindsPropertiesByKeyAndIndex) {

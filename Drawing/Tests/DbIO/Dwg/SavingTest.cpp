@@ -4,6 +4,7 @@
 #include "DbSummaryInfo.h"
 #include "DrawingWithEverything.h"
 #include "DwgFiles.h"
+#include "Files/SummaryRecord.h"
 #include "KvRxSystemServices.h"
 #include "SameDrawings.h"
 #include <filesystem>
@@ -31,6 +32,7 @@ TEST_F(DwgSaving, aNewDrawingComesBack) {
 
 TEST_F(DwgSaving, everythingComesBackFromEveryVersionAndIsNotChanged) {
   const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  kvdbStoreSummaryRecord(drawing); // files of AC1015 have it
   for (const KvDb::DwgVersion version : kDwgVersions) {
     SCOPED_TRACE(version);
     const DrawingImage before(drawing);
@@ -40,7 +42,7 @@ TEST_F(DwgSaving, everythingComesBackFromEveryVersionAndIsNotChanged) {
     EXPECT_EQ(back->getCANNOSCALE()->getName(), L"1:2");
     EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), isTimeOfSave));
   }
-  ASSERT_EQ(services.warnings.size(), 1u) << "AC1015 has no summary";
+  EXPECT_TRUE(services.warnings.empty());
 }
 
 TEST_F(DwgSaving, coloursOfBooksComeBackFromEveryVersion) {
@@ -82,6 +84,7 @@ TEST_F(DwgSaving, aDrawingOfManyPagesComesBackInAnyOrderOfReading) {
 
 TEST_F(DwgSaving, aDxfFileIsTheSameAfterTheWayThroughDwg) {
   const KvDbDatabasePtr first = throughFile(drawingWithEverything(services), {KvDb::kDxf});
+  kvdbStoreSummaryRecord(first);
   for (const KvDb::DwgVersion version : kDwgVersions) {
     const KvDbDatabasePtr last = throughFile(throughFile(first, {KvDb::kDwg, version}), {KvDb::kDxf});
     EXPECT_TRUE(sameDrawings(first, last, [&](const auto& difference) {
@@ -90,27 +93,25 @@ TEST_F(DwgSaving, aDxfFileIsTheSameAfterTheWayThroughDwg) {
   }
 }
 
-TEST_F(DwgSaving, summaryAndWriterHaveSectionsOfTheirOwn) {
+TEST_F(DwgSaving, summaryAndWriterComeBack) {
   const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
   summary->setText1(L"Erdgeschoß");
   summary->setText8(L"план");
   summary->addCustomProperty(L"Checked by", L"R. Ames");
   kvdbPutSummaryInfo(summary);
-  for (const KvDb::DwgVersion version : {KvDb::vAC18, KvDb::vAC32}) {
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18, KvDb::vAC32}) {
     const KvDbDatabasePtr back = read(file(version));
     KvString value;
     EXPECT_EQ(kvdbGetSummaryInfo(back)->texts(), summary->texts());
     EXPECT_TRUE(kvdbGetSummaryInfo(back)->getCustomProperty(L"Checked by", value) && value == L"R. Ames");
-    if (version == KvDb::vAC18) continue;
+    if (version != KvDb::vAC32) continue;
     EXPECT_TRUE(back->getAppInfo()->newIterator()->record()->productName(value) && value == services.product());
   }
   EXPECT_TRUE(services.warnings.empty());
-  file(KvDb::vAC15);
-  EXPECT_EQ(services.warnings.size(), 1u);
   std::string encrypted = file();
   encrypted[0x18] = 2;
   EXPECT_TRUE(kvdbGetSummaryInfo(read(encrypted))->getText1().isEmpty());
-  EXPECT_EQ(services.warnings.size(), 2u) << "saving that drawing loses its summary";
+  EXPECT_EQ(services.warnings.size(), 1u) << "saving that drawing loses its summary";
 }
 
 TEST_F(DwgSaving, aFileNamesNoReactorThatIsLeftOutWithItsOwner) {

@@ -1,7 +1,12 @@
 // Whole drawings to a file and back.
+#include "Db2dPolyline.h"
+#include "DbBlockReference.h"
 #include "DbDictionaryVar.h"
+#include "DbDimStyleTable.h"
+#include "DbPolyline.h"
 #include "DbSymUtl.h"
 #include "DrawingWithEverything.h"
+#include "Files/SummaryRecord.h"
 #include "Ge/KvGeExtents3d.h"
 #include "SameDrawings.h"
 #include "TestDxf.h"
@@ -28,21 +33,19 @@ TEST_F(DxfFiles, bringANewDrawingBack) {
 
 TEST_F(DxfFiles, bringEverythingBackThatTheVersionHolds) {
   const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  kvdbStoreSummaryRecord(drawing); // files of AC1015 have it
   for (const KvDb::DwgVersion version : kDxfVersions) {
     if (version == KvDb::vAC12) continue;
     SCOPED_TRACE(version);
     const KvDbDatabasePtr back = throughFile(drawing, {KvDb::kDxf, version});
     EXPECT_TRUE(sameDrawings(drawing, back, [=](const Difference& each) { return isBeyond(version, each); }));
-    const std::string told = warnings(); // materials, and up to AC1015 true colours and the summary
-    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), version > KvDb::vAC18   ? 0
-                                                          : version > KvDb::vAC15 ? 1
-                                                                                  : 3)
-        << told;
+    const std::string told = warnings(); // materials, and up to AC1015 true colours
+    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), (version <= KvDb::vAC18) + (version <= KvDb::vAC15)) << told;
     EXPECT_EQ(back->originalFileType(), KvDb::kDxf);
     EXPECT_EQ(back->originalFileVersion(), version);
     EXPECT_EQ(back->getCANNOSCALE()->getName(), L"1:2");
-    EXPECT_EQ(kvdbGetSummaryInfo(back)->getText1(), version > KvDb::vAC15 ? everything::kTitle : L"");
-    EXPECT_EQ(kvdbGetSummaryInfo(back)->numCustomProperties(), version > KvDb::vAC15 ? 1 : 0);
+    EXPECT_EQ(kvdbGetSummaryInfo(back)->getText1(), everything::kTitle);
+    EXPECT_EQ(kvdbGetSummaryInfo(back)->numCustomProperties(), 1);
   }
 }
 
@@ -157,6 +160,43 @@ TEST_F(DxfFiles, haveAsManyDecimalsAsAskedFor) {
   const std::string text = fileOf(database, {.type = KvDb::kDxf, .precision = 3});
   EXPECT_NE(text.find("$LTSCALE\r\n 40\r\n0.667\r\n"), text.npos);
   EXPECT_NE(text.find("$FILLETRAD\r\n 40\r\n100.0\r\n"), text.npos);
+}
+
+TEST_F(DxfFiles, keepAllDigitsOfWhatIsNoLength) {
+  constexpr double kFactor = 1 / 25.4;
+  const KvDbObjectId block = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Door");
+  const KvDbBlockReferencePtr door = KvDbBlockReference::createObject();
+  door->setBlockTableRecord(block);
+  door->setScaleFactors({kFactor, kFactor, kFactor});
+  EXPECT_EQ(door->setLinetypeScale(kFactor), eOk);
+  const KvDbPolylinePtr polyline = KvDbPolyline::createObject();
+  polyline->addVertex({1000.0 / 3, 0}, kFactor);
+  polyline->addVertex({1, 1});
+  for (const KvDbEntityPtr& entity : {KvDbEntityPtr(door), KvDbEntityPtr(polyline)})
+    openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(entity);
+  const KvDbDimStyleTableRecordPtr style = openAs<KvDbDimStyleTableRecord>(database->getDIMSTYLE());
+  database->setDimlfac(kFactor);
+  database->setDimaltf(kFactor);
+  style->setDimlfac(kFactor);
+  style->setDimaltf(kFactor);
+  style->setDimasz(kFactor);
+  for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC15, KvDb::vAC32}) {
+    SCOPED_TRACE(version);
+    const KvDbDatabasePtr back = throughFile(database, {.type = KvDb::kDxf, .version = version, .precision = 3});
+    const std::vector<KvDbEntityPtr> entities = entitiesOf(back->getModelSpaceId());
+    EXPECT_EQ(KvDbBlockReferencePtr(entities[0])->scaleFactors(), KvGeScale3d(kFactor, kFactor, kFactor));
+    if (version > KvDb::vAC12) {
+      EXPECT_EQ(entities[0]->linetypeScale(), kFactor);
+      EXPECT_EQ(KvDbPolylinePtr(entities[1])->bulgeAt(0), kFactor);
+    } else {
+      const KvDb2dVertexPtr vertex = KvDb2dPolylinePtr(entities[1])->vertexIterator()->entity();
+      EXPECT_EQ(std::pair(vertex->position().x, vertex->bulge()), std::pair(333.333, kFactor));
+    }
+    const KvDbDimStyleTableRecordPtr read = openAs<KvDbDimStyleTableRecord>(back->getDIMSTYLE());
+    EXPECT_EQ((std::vector{back->dimlfac(), back->dimaltf(), read->dimlfac(), read->dimaltf()}),
+              std::vector<double>(4, kFactor));
+    EXPECT_EQ(read->dimasz(), 0.039);
+  }
 }
 
 // A dynamic block is anonymous there, also if nothing refers to it.
