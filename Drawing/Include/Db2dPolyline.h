@@ -1,5 +1,6 @@
 // KvDb2dPolyline: the polyline of old drawings, whose vertices are entities of their own. It draws, transforms and
-// explodes like a KvDbPolyline, which is preferred for new drawings.
+// explodes like a KvDbPolyline, which is preferred for new drawings. To measure a fitted polyline, explode it, since
+// its vertices include the control points.
 #pragma once
 
 #include "DbObjectIterator.h"

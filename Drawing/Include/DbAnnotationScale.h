@@ -69,7 +69,8 @@ public:
 //                      one. Returns eInvalidInput if the name is empty or the context is of another class. If the name
 //                      exists, does nothing and returns eOk.
 //   removeContext      Erases the scale object. Returns eKeyNotFound if there is no such scale, and eScaleInUse if it
-//                      is a current scale or the unit scale.
+//                      is a current scale or the unit scale. Also removes a scale that only viewports use, which then
+//                      show annotation at 1:1. KvDbDatabase::purge tells whether a scale is used.
 //   lockContext        Not supported: lockContext and unlockContext return eNotApplicable, locked() returns true.
 
 class KvDbAnnotationScaleCollection : public KvDbObjectContextCollection { // KVDB_ANNOTATIONSCALES_COLLECTION

@@ -47,7 +47,8 @@ protected:
   void subViewportDraw(KvGiViewportDraw* draw) const override;
 };
 
-// Its coordinates are those of the block that contains the reference, not those of the referenced block.
+// Its coordinates are those of the block that contains the reference, not those of the referenced block. In an
+// annotative reference, coordinates, extents and transformBy are those at the default scale of the reference.
 class KvDbAttribute : public KvDbTaggedText {
 public:
   KV_DB_DECLARE_OBJECT(KvDbAttribute, KvDbTaggedTextImpl);

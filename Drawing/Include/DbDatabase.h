@@ -53,7 +53,7 @@ struct KvDbWriteOptions {
   KvDb::SaveType type = KvDb::kDwg;
   KvDb::DwgVersion version = KvDb::kDHL_CURRENT;
   bool savePreview = false; // write the preview image of the drawing
-  // DXF: decimal places of real numbers; 16 and -1 write all digits that are needed to restore the exact value
+  // DXF: decimal places of lengths, coordinates and angles. Sizes that round to 0 are lost. 16 and -1: the exact value
   int precision = 16;
 };
 

@@ -30,7 +30,7 @@ class KvDbDictionary : public KvDbObject {
 public:
   KV_DB_DECLARE_OBJECT(KvDbDictionary, KvDbDictionaryImpl);
 
-  // --- finding
+  // --- finding. Erased objects are not found by name, though nameAt() and numEntries() know them until they close.
   // Returns null, and sets `status` to eKeyNotFound, if there is no such entry.
   KvDbObjectId getAt(const KvString& name, KvResult* status = nullptr) const;
   // Returns null if there is no such entry or it cannot be opened.

@@ -52,6 +52,11 @@ public:
   // Copies a paper-space layout of any drawing with everything on it. With tabOrder 0 the copy becomes the last tab.
   // Returns null and changes nothing if `original` is null or the layout of model space, if the name is invalid or in
   // use, or on any other error.
+  //
+  // In a copy within the drawing, handles in extended data (1005) lead to the objects of the original sheet: replace
+  // them in KvRxEventReactor::endDeepClone by those of the mapping. Links between sheets that are copied one by one
+  // into another drawing become null: copy the blocks of all sheets with deferXlation, then their layouts, with one
+  // mapping.
   virtual KvDbObjectId cloneLayout(KvDbDatabase* database, const KvDbLayout* original, const KvString& name,
                                    int tabOrder = 0);
   virtual void deleteLayout(KvDbDatabase* database, const KvString& name);

@@ -85,9 +85,9 @@ public:
   // when notified.
   void assertWriteEnabled(bool fullImage = true, bool recordChange = true);
 
-  // --- erasing and replacing
-  // Erases or restores the object. Returns eNoDatabase if it is not in a drawing, or the error code of the class or
-  // overrule that refused. Returns eOk if there is nothing to do.
+  // --- erasing and replacing. Without an undo history, an erased object is gone at once, with its attributes or
+  // vertices, and has no id any more; assumeOwnershipOf of a block moves entities. erase() returns eOk if there is
+  // nothing to do, eNoDatabase outside a drawing, or the error code of the class or overrule that refused.
   KvResult erase(bool erasing = true);
   // Puts newObject in the place of this one: it gets the id, the owner and the reactors. Throws eBadPairing unless this
   // object is in a drawing and newObject is not, and eWrongClass if newObject does not belong there.
@@ -266,8 +266,8 @@ template<class X> struct KvDbNewObject {
   static KvSmartPtr<X> createObject() { return KvSmartPtr<X>(new X, kKvRxAttach); }
 };
 
-// Defines the members of a persistent class of an application, in a source file:
-//
+// Defines the members of a persistent class of an application, in a source file. Other programs cannot erase or move
+// its objects; KV_DEFINE_MEMBERS takes proxyFlags that permit this (ProxyClass.h).
 //   KV_DB_DEFINE_CLASS(Bolt, KvDbEntity, "WORKSHOP_BOLT", "Workshop");
 //
 // X        the class. Drawing files store its name without the namespace, so it must be unique among all applications.

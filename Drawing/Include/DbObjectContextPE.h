@@ -4,6 +4,7 @@
 //
 //   KvDbAnnotativeObjectPE::cast(tagBlock)->setAnnotativeState(tagBlock, true); // then its references are annotative
 //   space->appendKvDbEntity(tag);                                               // gets the current scale, CANNOSCALE
+//   tag->setScaleFactors({2, 2, 2}); // on paper. Before it is appended, it would be 50 times too small at 1:50
 //   KvDbObjectContextInterface::cast(tag)->addContext(tag, scale1To50);
 //   drawing->setCANNOSCALE(scale1To50);
 //   tag->setPosition({40, 0, 0}); // at this scale only

@@ -1,5 +1,6 @@
 // KvDbRbDxfFiler: base of DXF filers whose items are result buffers. It collects the written items in a list, and
-// returns the value of the item that a derived class has read.
+// returns the value of the item that a derived class has read. Return kBagFiler from filerType(): with kFileFiler,
+// dxfOut throws for entities that are kept without interpreting them, such as MTEXT.
 #pragma once
 
 #include "DbDxfFiler.h"

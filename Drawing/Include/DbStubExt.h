@@ -41,7 +41,7 @@ public:
   // Removes the object from the database, so that it continues to exist without an id. Does nothing if the stub holds
   // the only reference to it.
   void detachObject();
-  void erasePermanently(); // detaches the object; the handle remains, but can no longer be opened
+  void erasePermanently(); // detaches an open object; any other can still be opened as an erased one
 
   // --- pinning: an additional reference keeps the object open while several threads read it
   void holdObjectRef();

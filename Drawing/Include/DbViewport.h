@@ -55,6 +55,9 @@ public:
   // --- clipping by an entity, for viewports that are not rectangular. The rectangle of the viewport becomes the
   // bounding box of the clip entity and follows its changes, and the two are erased together. If the viewport is not in
   // a database yet, this begins when it is first closed in one; an entity that cannot be used is then dropped.
+  //
+  // Move, turn, scale or erase a viewport and its clip entity in one transaction. Otherwise the entity takes the
+  // viewport along, which is then moved twice, or is erased already.
   KvDbObjectId nonRectClipEntityId() const; // null if there is none
   // Null removes the clip entity. Throws KvError_NotThatKindOfClass if the object is not an entity, eDifferentDatabase
   // if it is in another database, KvError_WithId if it cannot be opened for write, and eInvalidInput if it is the
@@ -163,8 +166,8 @@ public:
   bool isLayerFrozenInViewport(const KvDbObjectId& layer) const;
   void getFrozenLayerList(KvDbObjectIdArray& layers) const; // appends the ids; omits erased layers
 
-  // --- coordinate system. It becomes the current UCS of the drawing when the viewport is closed after a change while
-  // it is active and, if isUcsSavedWithViewport(), when it becomes active. If a setter throws, it is unchanged.
+  // --- coordinate system. It becomes the current UCS of the drawing if it is set in the active viewport, when that is
+  // closed, and if the viewport becomes active and isUcsSavedWithViewport(). If a setter throws, it is unchanged.
   void getUcs(KvGePoint3d& origin, KvGeVector3d& xAxis, KvGeVector3d& yAxis) const;
   // Normalizes the axes. Throws eAxesNotPerpendicular.
   void setUcs(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis);
