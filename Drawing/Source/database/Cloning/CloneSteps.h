@@ -86,6 +86,8 @@ KvDbObjectIdArray kvdbInDrawOrder(const KvDbBlockTableRecord* block, const KvDbO
 // copies.
 KvDbObjectIdArray kvdbDetachCopiesFromOwner(KvDbIdMapping& idMap, const KvDbObjectIdArray& entities);
 void kvdbTransformAssocNetCloneCtx(KvDbDatabase* database, const KvGeMatrix3d& transform);
+// Moves everything in the model space of a copied drawing. The views and the location on the earth follow.
+void kvdbMoveModel(KvDbDatabase* drawing, const KvGeMatrix3d& move);
 
 // Inserts a block under the given name. `beforeTranslation` may copy more objects before the ids are translated.
 using KvDbInsertHook = std::function<void(KvDbIdMapping&)>;

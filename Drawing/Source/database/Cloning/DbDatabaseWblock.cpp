@@ -100,9 +100,7 @@ public:
     KvGeMatrix3d toWorld;
     toWorld.setToAlignCoordSys(origin, x.normal(), y.normal(), x.crossProduct(y).normal(), KvGePoint3d::kOrigin,
                                KvGeVector3d::kXAxis, KvGeVector3d::kYAxis, KvGeVector3d::kZAxis);
-    const KvDbBlockTableRecordPtr space = m_pDrawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
-    placeTransformedClones(kvdbEntitiesInDrawOrder(space->objectId()), space, toWorld);
-    kvdbTransformAssocNetCloneCtx(m_pDrawing, toWorld);
+    kvdbMoveModel(m_pDrawing, toWorld);
   }
 
 private:

@@ -57,3 +57,7 @@ private:
   KvGePoint3d alignLocalGrid(); // returns the reference point in longitude and latitude
   void composeWithModule(KvDbGeoData* location, KvDb::DwgVersion version);
 };
+
+// Called after the whole model has been moved, so that it stays where it is on the earth. If up is no longer straight
+// up in the drawing, a location cannot describe this, and the drawing loses it.
+void kvdbMoveLocation(KvDbDatabase* drawing, const KvGeMatrix3d& move);

@@ -196,3 +196,23 @@ KvResult kvdbGetGeoDataTransform(const KvDbDatabase* host, const KvDbDatabase* o
   insertionPoint = landed - (there->designPoint().asVector() * scale).rotateBy(rotation, KvGeVector3d::kZAxis);
   return eOk;
 }
+
+void kvdbMoveLocation(KvDbDatabase* drawing, const KvGeMatrix3d& move) {
+  KvDbObjectId id;
+  if (kvdbGetGeoDataObjId(drawing, id) != eOk) return;
+  const KvDbObjectPtr object = id.openObject(KvDb::kForWrite);
+  if (object.isNull()) return;
+  const KvDbGeoDataPtr location = KvDbGeoData::cast(object);
+  const bool isUpright = (move * KvGeVector3d::kZAxis).isCodirectionalTo(KvGeVector3d::kZAxis);
+  if (location.isNull() || implOf<Impl>(location)->m_unread || !isUpright) return kvThrowIfFailed(object->erase());
+
+  const auto moved = [&](const KvGePoint2d& point) { return (move * KvGePoint3d(point.x, point.y, 0)).convert2d(); };
+  const double formerNorth = location->northDirection();
+  Impl* impl = writing<Impl>(location);
+  impl->m_designPoint.transformBy(move);
+  impl->m_upDirection.transformBy(move);
+  impl->m_northDirection = (move * KvGeVector3d(impl->m_northDirection, 0)).convert2d();
+  for (KvGePoint2d& point : impl->m_mesh.sources) point = moved(point);
+  (void)location->updateTransformationMatrix(); // an unknown coordinate system has no transformers
+  drawing->setNORTHDIRECTION(drawing->getNORTHDIRECTION() + location->northDirection() - formerNorth);
+}

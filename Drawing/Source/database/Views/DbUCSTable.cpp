@@ -3,6 +3,7 @@
 #include "Module/ClassTable.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "Ge/KvGeMatrix3d.h"
 #include "Objects/ObjectAudit.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
@@ -76,6 +77,12 @@ void KvDbUCSTableRecord::setUcsBaseOrigin(const KvGePoint3d& origin, KvDb::Ortho
     impl->m_baseOrigins[place].origin = origin;
   else
     impl->m_baseOrigins.push_back({static_cast<KvInt16>(view), origin});
+}
+
+void kvdbMoveUcsRecord(KvDbUCSTableRecord* record, const KvGeMatrix3d& move) {
+  KvDbUCSTableRecordImpl* impl = writing<KvDbUCSTableRecordImpl>(record);
+  impl->moveUcs(move);
+  for (KvDbUCSTableRecordImpl::BaseOrigin& each : impl->m_baseOrigins) each.origin.transformBy(move);
 }
 
 // --- DWG

@@ -6,6 +6,7 @@
 #include "DbUCSTable.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "Filers/DwgFields.h"
+#include "Ge/KvGeMatrix3d.h"
 #include "Host/HostReports.h"
 #include "Objects/ObjectAudit.h"
 #include "Undo/DatabaseRecords.h"
@@ -63,6 +64,13 @@ KvUCSInfo KvUCSInfo::withRecord(const KvDbObjectId& ucsId) const {
   KvUCSInfo other = withAxes(record->origin(), record->xAxis(), record->yAxis());
   other.m_namedUcsId = ucsId;
   return other;
+}
+
+void KvUCSInfo::moveUcs(const KvGeMatrix3d& move) {
+  m_ucsOrigin.transformBy(move);
+  m_ucsXAxis.transformBy(move);
+  m_ucsYAxis.transformBy(move);
+  if (m_baseUcsId.isNull()) m_orthoView = KvDb::kNonOrthoView; // the world has not been moved
 }
 
 bool KvUCSInfo::isOrthographic(const KvDbDatabase* database, KvUcsSpace space) const {

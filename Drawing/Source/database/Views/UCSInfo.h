@@ -10,6 +10,7 @@
 
 class KvDbAuditInfo;
 class KvDbDxfFiler;
+class KvDbUCSTableRecord;
 class KvDwgFields;
 class KvObjectAudit;
 class KvRoundTripReader;
@@ -39,6 +40,9 @@ struct KvUCSInfo {
   KvUCSInfo withOrthographic(KvDb::OrthographicView view, const KvDbDatabase* database, KvUcsSpace space) const;
   KvUCSInfo withRecord(const KvDbObjectId& ucsId) const; // throws if the record cannot be opened
 
+  // Keeps the place of the UCS in a model that is moved as a whole, with the records of the UCS table.
+  void moveUcs(const KvGeMatrix3d& move);
+
   // Whether this is one of the six orthographic UCSs, derived from the current base of the space. Returns false if
   // `database` is null.
   bool isOrthographic(const KvDbDatabase* database, KvUcsSpace space) const;
@@ -55,6 +59,8 @@ struct KvUCSInfo {
 
   void audit(KvObjectAudit& audit); // the origin, the elevation and the two records, but not the axes
 };
+
+void kvdbMoveUcsRecord(KvDbUCSTableRecord* record, const KvGeMatrix3d& move); // as KvUCSInfo::moveUcs
 
 bool kvdbHasDirection(const KvGeVector3d& axis); // false if its length is 0, infinite or undefined
 

@@ -7,9 +7,18 @@
 #include "DbRenderSettings.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "Objects/ObjectAudit.h"
+#include "StoredCamera.h"
 #include "ToneOperator.h"
 #include "Undo/AllOrNothing.h"
 #include <cmath>
+
+void KvViInfo::moveCamera(const KvGeMatrix3d& move) {
+  if (!kvdbHasDirection(m_viewDirection)) m_viewDirection = KvGeVector3d::kZAxis;
+  const KvGeVector3d up = KvStoredCamera{m_target, m_centerPoint, m_viewDirection, m_viewTwist}.upVector();
+  m_target.transformBy(move);
+  m_viewDirection.transformBy(move);
+  m_viewTwist = KvStoredCamera::of(m_target, m_viewDirection, move * up, {}).twist;
+}
 
 void KvViInfo::lookAtPlanOf(const KvUCSInfo& ucs) {
   m_target = KvGePoint3d();

@@ -47,6 +47,7 @@ struct KvViInfo : KvUCSInfo {
   KvInt16 dxfViewMode() const { return m_viewMode ^ kFrontClipAtEye; } // in DXF, the flag means "not at the eye"
   void setDxfViewMode(KvInt16 word) { m_viewMode = static_cast<KvUInt8>(word ^ kFrontClipAtEye); }
 
+  void moveCamera(const KvGeMatrix3d& move);  // without scaling; shows the moved model as before
   void lookAtPlanOf(const KvUCSInfo& ucs);    // looks at the world origin, with the x axis of the UCS to the right
   void setRenderMode(KvDb::RenderMode value); // asserts for an invalid value, and uses k2DOptimized instead
 
