@@ -1,10 +1,12 @@
 #include "DbDictionary.h"
 
 #include "Database/DbDatabaseState.h"
+#include "DbBlockTableRecord.h"
 #include "DbDeepCloneFiler.h"
 #include "DbDictionaryImpl.h"
 #include "Database/DbMutexPool.h"
 #include "DbDxfFiler.h"
+#include "DbNames.h"
 #include "KvPath.h"
 #include "Objects/ReferenceCheck.h"
 #include "Tables/OwnerListing.h"
@@ -176,14 +178,31 @@ bool holdsHardFlag(KvDb::DwgVersion version, KvDb::MaintReleaseVer release) {
   return version > kFirstVersion || (version == kFirstVersion && release >= kFirstRelease);
 }
 
+// Whether the entries are parts of the object that has the dictionary: the annotation scales of an entity, or the
+// constraints of a block. Other programs mark these dictionaries as soft all the same.
+bool hasPartsOfOwner(const KvDbDictionary* dictionary) {
+  const KvDbDictionaryPtr parent = KvDbDictionary::cast(dictionary->ownerId().openObject());
+  if (parent.isNull()) return false;
+  const KvString key = parent->nameAt(dictionary->objectId());
+  if (key == ACDBCONTEXTDATAMANAGER || key == KVDB_ANNOTATIONSCALES_COLLECTION) return true;
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(parent->ownerId().openObject());
+  return key == L"ACAD_ASSOCNETWORK" && !block.isNull() && !block->isLayout();
+}
+
+// The entries of other soft dictionaries are copied to another drawing only by an insert.
+bool copiesEntries(const KvDbDictionary* dictionary, const KvDbDwgFiler* filer) {
+  return implOf<KvDbDictionaryImpl>(dictionary)->isTreatElementsAsHard() ||
+         kvdbIsWblockFilerFor(filer, KvDb::kDcInserting) ||
+         (filer->filerType() == KvDbFiler::kWblockCloneFiler && hasPartsOfOwner(dictionary));
+}
+
 } // namespace
 
 void KvDbDictionary::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   const Impl* impl = implOf<Impl>(this);
   const KvDbFiler::FilerType type = filer->filerType();
-  // The entries of a dictionary with soft ownership are copied to another database only by an insert.
-  const bool isHard = impl->m_isHard || kvdbIsWblockFilerFor(filer, KvDb::kDcInserting);
+  const bool isHard = copiesEntries(this, filer);
   const size_t count = type == KvDbFiler::kWblockCloneFiler && !isHard ? 0 : impl->m_items.size();
   const auto isUnfiled = [type](const KvDbDictItem& item) {
     return type == KvDbFiler::kFileFiler && item.isUnfiledHole();
