@@ -6,9 +6,14 @@
 #include "DbBlockTableRecord.h"
 #include "DbDictionary.h"
 #include "DbField.h"
+#include "DbIdMapping.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
+#include "DwgProxyFiler.h"
 #include "Ge/KvGeMatrix3d.h"
+#include "Objects/DbObjectImpl.h"
+#include "Objects/ReferencedIds.h"
+#include "ResBuf.h"
 #include "XRefMan.h"
 #include <functional>
 #include <map>
@@ -16,9 +21,33 @@
 
 namespace {
 
-// The number of displayed entities of each class, and of each attribute value. An anonymous block "*E" contains
-// entities that could not be transformed, so only its contents are counted.
+// The number of displayed entities of each class, of each attribute value, and of what they and the objects that they
+// own refer to. An anonymous block "*E" contains entities that could not be transformed, so only its contents are
+// counted.
 using Contents = std::map<std::string, int>;
+
+// Proxies are counted under the names of their own classes.
+std::string classOf(const KvDbObject* object) {
+  const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(object)->getProxyStuff();
+  return (stuff && !stuff->representedClass.isNull() ? stuff->representedClass->name() : object->isA()->name())
+      .toUtf8();
+}
+
+// Soft pointers may lead to what has not been copied.
+void addReferences(Contents& contents, const KvDbObject* user, const std::string& entity) {
+  const auto isCounted = [&](KvDb::ReferenceType kind, const KvDbObjectId& id) {
+    return kind != KvDb::kSoftPointerRef && !id.isErased();
+  };
+  for (const KvDbObjectId& id : kvdbReferencedIds(user, isCounted)) {
+    const KvDbObjectPtr object = id.openObject();
+    if (object.isNull()) continue;
+    ++contents[entity + " > " + classOf(user) + " > " + classOf(object)];
+    if (object->ownerId() == user->objectId()) addReferences(contents, object, entity);
+  }
+  for (KvResBufPtr item = user->xData(); !item.isNull(); item = item->next())
+    if (item->restype() == 1005 && !user->database()->getKvDbObjectId(item->getHandle()).isErased())
+      ++contents[entity + " > handles"];
+}
 
 void addContents(Contents& contents, const KvDbObjectId& blockId, int depth = 0) {
   constexpr int kDeepest = 20;
@@ -27,7 +56,10 @@ void addContents(Contents& contents, const KvDbObjectId& blockId, int depth = 0)
   for (const KvDbEntityPtr entity : block->entities()) {
     const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(entity);
     const KvDbObjectId shown = reference.isNull() ? KvDbObjectId() : reference->blockTableRecord();
-    if (KvDbSymUtil::getSymbolName(shown).left(2) != L"*E") ++contents[entity->isA()->name().toUtf8()];
+    if (KvDbSymUtil::getSymbolName(shown).left(2) != L"*E") {
+      ++contents[classOf(entity)];
+      addReferences(contents, entity, classOf(entity));
+    }
     if (reference.isNull()) continue;
     for (const KvDbAttributePtr attribute : reference->attributes())
       ++contents["attribute " + attribute->textString().toUtf8()];
@@ -35,10 +67,15 @@ void addContents(Contents& contents, const KvDbObjectId& blockId, int depth = 0)
   }
 }
 
-Contents contentsOf(const KvDbDatabase* drawing) {
+Contents contentsOf(const KvDbObjectId& block) {
   Contents contents;
-  addContents(contents, drawing->getModelSpaceId());
+  addContents(contents, block);
   return contents;
+}
+
+KvDbObjectId blockOfOnlyReference(const KvDbDatabase* drawing) {
+  const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject();
+  return KvDbBlockReferencePtr(model->newIterator()->entity())->blockTableRecord();
 }
 
 // The classes and names of the table and multileader styles.
@@ -51,6 +88,13 @@ std::set<std::string> stylesOf(const KvDbDatabase* drawing) {
         names.insert(entry.objectId().objectClass()->name().toUtf8() + " " +
                      KvString(entry.name()).makeUpper().toUtf8());
   return names;
+}
+
+KvDbObjectIdArray entitiesOf(const KvDbDatabase* drawing) {
+  KvDbObjectIdArray ids;
+  for (const KvDbObjectId& id : KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject())->ids())
+    ids.append(id);
+  return ids;
 }
 
 KvDbObjectId addReference(const KvDbDatabasePtr& drawing, const KvDbObjectId& block) {
@@ -75,29 +119,46 @@ TEST_F(RealDrawings, loseNothingWithoutAWarningWhenTheyAreCopied) {
   const RealDrawing* real = nullptr;
   struct Operation {
     const char* name;
-    int addedReferences;
+    bool makesBlock; // to which the copy has a single reference
     std::function<KvDbDatabasePtr(const KvDbDatabasePtr&)> run;
   };
   const Operation operations[] = {
-      {"purge", 0,
+      {"purge", false,
        [](const KvDbDatabasePtr& source) {
          purge(source);
          return source;
        }},
-      {"wblock", 0, [](const KvDbDatabasePtr& source) { return source->wblock(); }},
-      {"insert", 1,
+      {"wblock", false, [](const KvDbDatabasePtr& source) { return source->wblock(); }},
+      {"wblock of model space", false,
+       [](const KvDbDatabasePtr& source) { return source->wblock(source->getModelSpaceId()); }},
+      {"wblock of entities", false,
+       [](const KvDbDatabasePtr& source) { return source->wblock(entitiesOf(source), KvGePoint3d()); }},
+      {"wblock into a drawing", false,
+       [&](const KvDbDatabasePtr& source) {
+         const KvDbDatabasePtr host = services.createDatabase();
+         source->wblock(host, entitiesOf(source), KvGePoint3d(), KvDb::kDrcIgnore);
+         return host;
+       }},
+      {"paste", false,
+       [&](const KvDbDatabasePtr& source) {
+         const KvDbDatabasePtr host = services.createDatabase();
+         source->wblockCloneObjects(entitiesOf(source), host->getModelSpaceId(), *KvDbIdMapping::createObject(),
+                                    KvDb::kDrcIgnore);
+         return host;
+       }},
+      {"insert", true,
        [&](const KvDbDatabasePtr& source) {
          const KvDbDatabasePtr host = services.createDatabase();
          addReference(host, host->insert(L"Inserted", source));
          return host;
        }},
-      {"insert transformed", 0,
+      {"insert transformed", false,
        [&](const KvDbDatabasePtr& source) {
          const KvDbDatabasePtr host = services.createDatabase();
          host->insert(KvGeMatrix3d::translation({1, 2, 3}), source);
          return host;
        }},
-      {"attach and bind", 1, [&](const KvDbDatabasePtr&) {
+      {"attach and bind", true, [&](const KvDbDatabasePtr&) {
          const KvDbDatabasePtr host = services.createDatabase();
          const KvString path = KvString::fromUtf8(real->path.string());
          const KvDbObjectId block = KvDbXRefManExt::addNewXRefDefBlock(host, path, L"Attached", false)->objectId();
@@ -112,23 +173,28 @@ TEST_F(RealDrawings, loseNothingWithoutAWarningWhenTheyAreCopied) {
         SCOPED_TRACE(drawing.name + ", " + operation.name);
         real = &drawing;
         const KvDbDatabasePtr source = services.readFile(streamOf(drawing.bytes()).get());
-        Contents expected = contentsOf(source);
+        const Contents expected = contentsOf(source->getModelSpaceId());
         const std::set<std::string> styles = stylesOf(source);
         const KvUInt32 numFields = kvdbGetFieldIds(source).size();
-        if (operation.addedReferences) ++expected["AcDbBlockReference"];
-        const KvDbDatabasePtr copy = operation.run(source);
-        EXPECT_EQ(contentsOf(copy), expected);
-
+        const auto expectAllIn = [&](const KvDbDatabase* drawing) {
+          Contents left = contentsOf(operation.makesBlock ? blockOfOnlyReference(drawing) : drawing->getModelSpaceId());
+          for (const auto& [what, count] : expected) {
+            const auto names = [&](const auto& warning) { // it begins with the class
+              const std::string text = warning.second.toUtf8();
+              return what.find(text.substr(0, text.find('('))) != what.npos;
+            };
+            EXPECT_TRUE(left[what] == count || std::ranges::any_of(services.warnings, names))
+                << what << ": " << left[what] << " of " << count;
+          }
+          EXPECT_EQ(left.size(), expected.size()) << "there is more than before";
+        };
         services.warnings.clear();
+        const KvDbDatabasePtr copy = operation.run(source);
+        expectAllIn(copy);
+
         const KvDb::DwgVersion version = std::max(source->originalFileVersion(), KvDb::vAC15);
         const KvDbDatabasePtr saved = throughFile(copy, {source->originalFileType(), version});
-        const auto isNamed = [&](const std::string& what) {
-          return std::ranges::any_of(services.warnings, [&](const auto& warning) {
-            return warning.second.find(KvString::fromUtf8(what)) >= 0;
-          });
-        };
-        Contents left = contentsOf(saved);
-        for (const auto& [what, count] : expected) EXPECT_TRUE(left[what] == count || isNamed(what)) << what;
+        expectAllIn(saved);
         if (std::string_view(operation.name).starts_with("insert")) {
           EXPECT_EQ(stylesOf(saved), styles);
         }

@@ -62,6 +62,8 @@ void kvdbEraseReplaced(const KvDbObjectIdArray& ids);
 // --- blocks
 
 KvDbObjectIdArray kvdbEntityIds(const KvDbObjectId& block); // not erased, in the order of the list
+// Those of the drawing for a model space without units, since most drawings have them only in INSUNITS.
+KvDb::UnitsValue kvdbUnitsOf(const KvDbBlockTableRecord* block);
 // Called after the entities of the block have been replaced. Changes the references to the block, and the objects that
 // they own, from the former entities to the new ones at the same positions, up to the first difference in class.
 void kvdbRemapReferences(KvDbBlockTableRecord* block, const KvDbObjectIdArray& formerEntities);

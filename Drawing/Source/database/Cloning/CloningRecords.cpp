@@ -7,6 +7,7 @@
 #include "DbObjectName.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
+#include "DbUnits.h"
 #include "DbXlateFilerImpl.h"
 #include "Host/HostReports.h"
 #include "Tables/DbSymbolTableImpl.h"
@@ -88,6 +89,12 @@ KvDbObjectIdArray kvdbEntityIds(const KvDbObjectId& blockId) {
   KvDbObjectIdArray ids;
   for (const KvDbObjectId& id : KvDbBlockTableRecordPtr(blockId.safeOpenObject())->ids()) ids.append(id);
   return ids;
+}
+
+KvDb::UnitsValue kvdbUnitsOf(const KvDbBlockTableRecord* block) {
+  const KvDbDatabase* drawing = block->database();
+  const bool isKnown = kvdbIsUnit(block->blockInsertUnits()) || block->objectId() != drawing->getModelSpaceId();
+  return isKnown ? block->blockInsertUnits() : drawing->getINSUNITS();
 }
 
 void kvdbRemapReferences(KvDbBlockTableRecord* block, const KvDbObjectIdArray& formerEntities) {

@@ -4,6 +4,7 @@
 #include "CloneSteps.h"
 #include "DbBlockTable.h"
 #include "DbClassList.h"
+#include "DbDeepCloneFiler.h"
 #include "DbDictionary.h"
 #include "DbDynamicBlockPE.h"
 #include "DbIdMappingImpl.h"
@@ -56,6 +57,7 @@ public:
       kvdbNotifyReactors([this](KvRxEventImpl& events) { events.fire_otherInsert(m_pTo, m_idMap, m_pFrom); });
       if (beforeTranslation) beforeTranslation(m_idMap);
       kvdbAnnounceAndTranslate(m_idMap);
+      if (m_intoNewBlock && !m_pBlock->isLayout()) takeXData();
       if (moves) {
         placeTransformedClones(withheld, m_pTarget, transform);
         kvdbTransformAssocNetCloneCtx(m_pTo, transform);
@@ -101,6 +103,16 @@ private:
         kvdbWblockCloneIntoOwner(block->objectId(), m_idMap, m_pTo->getBlockTableId());
     kvdbCloneLayerStates(m_idMap);
     kvdbWblockCloneDictionaryEntries(m_idMap, &KvDbDatabase::getGroupDictionaryId);
+  }
+
+  void takeXData() {
+    const KvDbWblockCloneFilerPtr filer = KvDbWblockCloneFiler::createObject(&m_idMap);
+    KvDbObjectImpl* target = KvDbSystemInternals::getImpl(m_pTarget);
+    KvDbSystemInternals::getImpl(m_pBlock)->dwgOutXData(filer);
+    filer->seek(0, KvDb::kSeekFromStart);
+    m_pTarget->assertWriteEnabled(true, true);
+    target->dwgInXData(filer);
+    target->translateXData(m_idMap);
   }
 
   KvDbBlockTableRecord* const m_pTarget;
@@ -163,8 +175,14 @@ KvDbBlockTableRecordPtr newBlockLike(const KvDbBlockTableRecord* original, const
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
   block->setName(isPaperSpaceName(name) ? KvString(paperSpaceStr) : name); // the table appends a number
   if (original->objectId() != original->database()->getModelSpaceId()) block->setOrigin(original->origin());
-  block->setBlockInsertUnits(original->blockInsertUnits());
+  block->setBlockInsertUnits(kvdbUnitsOf(original));
   block->setBlockScaling(original->blockScaling());
+  if (original->isLayout()) return block;
+  block->setComments(original->comments());
+  block->setExplodable(original->explodable());
+  KvBinaryData icon;
+  original->getPreviewIcon(icon);
+  block->setPreviewIcon(icon);
   return block;
 }
 

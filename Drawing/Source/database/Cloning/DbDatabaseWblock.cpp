@@ -14,7 +14,9 @@
 #include "DbIdMappingImpl.h"
 #include "DbLayout.h"
 #include "DbObjectName.h"
+#include "DbSummaryInfo.h"
 #include "DbSymUtl.h"
+#include "DbUnits.h"
 #include "DbViewportTable.h"
 #include "DbXlateFilerImpl.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
@@ -81,6 +83,18 @@ public:
 
   void cloneEntities(const KvDbObjectId& block, const KvDbObjectId& space) {
     for (const KvDbObjectId& id : kvdbEntityIds(block)) kvdbWblockCloneIntoOwner(id, idMap(), space);
+  }
+
+  void cloneEntries(const KvDbObjectId& dictionary) {
+    if (dictionary.isErased()) return;
+    kvdbWblockCloneDependency(dictionary, idMap());
+    for (const KvDbObjectId& id : entryIdsOf(dictionary)) kvdbWblockCloneDependency(id, idMap());
+  }
+
+  void takeSummary() {
+    const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(m_pSource);
+    summary->setDatabase(m_pDrawing);
+    kvdbPutSummaryInfo(summary);
   }
 
   // The layouts were copied without their viewports, or with the viewports of another layout.
@@ -162,6 +176,14 @@ private:
   KvDbIdMappingPtr m_pIdMap;
 };
 
+// The space belongs to the source drawing, with its location and all else that its extension dictionary contains.
+void dropDictionaryOfSpace(NewDrawing& drawing, const KvDbObjectId& originalSpace) {
+  const KvDbIdPair pair = kvdbPairOf(drawing.idMap(), originalSpace.safeOpenObject()->extensionDictionary());
+  if (!pair.isCloned()) return;
+  pair.value()->setOwnerId(KvDbObjectId()); // so that it is dropped
+  drawing.idMap().assign({pair.key(), pair.value(), true, false, false});
+}
+
 // The space gets the extension dictionary and the other common object data of the block instead of its own.
 void takeRecordData(NewDrawing& drawing, const KvDbBlockTableRecord* block, const KvDbObjectId& originalSpace) {
   KvDbIdMapping& idMap = drawing.idMap();
@@ -169,12 +191,6 @@ void takeRecordData(NewDrawing& drawing, const KvDbBlockTableRecord* block, cons
   space->setBlockScaling(block->blockScaling());
   space->setBlockInsertUnits(block->blockInsertUnits());
   if (block->objectId() == originalSpace) return;
-  const KvDbObjectId ownDictionary = originalSpace.safeOpenObject()->extensionDictionary();
-  if (const KvDbIdPair pair = kvdbPairOf(idMap, ownDictionary);
-      pair.isCloned() && !block->extensionDictionary().isNull()) {
-    pair.value()->setOwnerId(KvDbObjectId()); // so that it is dropped
-    idMap.assign({pair.key(), pair.value(), true, false, false});
-  }
   idMap.assign({block->objectId(), space->objectId(), true, true, true});
   if (block->isLayout()) { // kvAdjustLayouts erases the former layout of the space
     kvdbWblockCloneDependency(block->getLayoutId(), idMap);
@@ -196,10 +212,15 @@ void copyBlockIntoSpace(KvDbDatabase* drawing, const KvDbObjectId& block, const 
   KvDbClone::updateSortentsTable(*idMap, block, space);
 }
 
-bool forbidsCloning(const KvDbObject* object) {
+// Null if the object may be copied. Multileaders and tables are only proxies here, and their classes do not speak about
+// this.
+const KvRxClass* classForbiddingCopies(const KvDbObject* object) {
   constexpr KvUInt32 kCloningAllowed = 0x80;
   const KvProxyStuff* stuff = object->isAProxy() ? KvDbSystemInternals::getImpl(object)->getProxyStuff() : nullptr;
-  return stuff && !stuff->representedClass.isNull() && !(stuff->representedClass->proxyFlags() & kCloningAllowed);
+  const KvRxClass* cls = stuff ? stuff->representedClass.get() : nullptr;
+  return !cls || (cls->proxyFlags() & kCloningAllowed) || cls->name() == L"AcDbMLeader" || cls->name() == L"AcDbTable"
+             ? nullptr
+             : cls;
 }
 
 } // namespace
@@ -216,12 +237,16 @@ KvDbDatabasePtr KvDbDatabase::wblock() {
     kvdbCloneLinetypesOfLayerStates(drawing.idMap());
     kvdbCloneLayerStates(drawing.idMap());
     kvlyCloneFilters(drawing.idMap());
+    drawing.cloneEntries(getPlotSettingsDictionaryId(false));
     if (!getVISRETAIN()) return;
     for (const KvDbSymbolTableRecordPtr layer : KvDbSymbolTablePtr(getLayerTableId().safeOpenObject())->records())
       if (layer->isDependent()) kvdbWblockCloneDependency(layer->objectId(), drawing.idMap());
   };
-  return drawing.fill({[&](KvRxEventImpl& events) { events.fire_beginWblock(drawing.get(), this); }, clone,
-                       [&] { drawing.transformUcsToWorld(); }});
+  const auto finish = [&] {
+    drawing.takeSummary();
+    drawing.transformUcsToWorld();
+  };
+  return drawing.fill({[&](KvRxEventImpl& events) { events.fire_beginWblock(drawing.get(), this); }, clone, finish});
 }
 
 KvDbDatabasePtr KvDbDatabase::wblock(KvDbObjectId blockId) {
@@ -238,6 +263,7 @@ KvDbDatabasePtr KvDbDatabase::wblock(KvDbObjectId blockId) {
   bool staysBlock = false;
   const auto clone = [&] {
     staysBlock = !block->isLayout() && kvdbPairOf(drawing.idMap(), blockId).isCloned();
+    if (blockId != space) dropDictionaryOfSpace(drawing, space);
     if (staysBlock) return;
     takeRecordData(drawing, block, space);
     drawing.cloneEntities(blockId, drawing.copyOf(space));
@@ -250,6 +276,7 @@ KvDbDatabasePtr KvDbDatabase::wblock(KvDbObjectId blockId) {
     if (!annotation.isNull() && annotation->annotativeState(block))
       KvDbDrawingSettings::of(drawing.get()).setANNOTATIVEDWG(1);
     drawing->setINSBASE(kvdbFiniteOr0(block->origin()));
+    if (const KvDb::UnitsValue units = kvdbUnitsOf(block); kvdbIsUnit(units)) drawing->setINSUNITS(units);
   };
   return drawing.fill(
       {[&](KvRxEventImpl& events) { events.fire_beginWblock(drawing.get(), this, blockId); }, clone, finish});
@@ -263,8 +290,9 @@ KvDbDatabasePtr KvDbDatabase::wblock(const KvDbObjectIdArray& ids, const KvGePoi
     for (const KvDbObjectId& id : ids) {
       const KvDbObjectPtr object = id.openObject();
       if (object.isNull()) continue;
-      if (forbidsCloning(object)) {
-        kvdbHostOf(this).warning(kvdbHostOf(this).formatMessage(msgNotCopied, kvDbGetObjectName(object)));
+      if (const KvRxClass* cls = classForbiddingCopies(object)) {
+        const KvString name = cls->name() + kvDbGetObjectIdName(id);
+        kvdbHostOf(this).warning(kvdbHostOf(this).formatMessage(msgNotCopied, name));
         continue;
       }
       const KvDbIdPair pair = kvdbPairOf(drawing.idMap(), id);

@@ -10,10 +10,12 @@ static constexpr struct {
 #include "Units.def"
 };
 
-static bool isUnit(KvDb::UnitsValue units) { return units > KvDb::kUnitsNone && units < std::ssize(kUnits); }
+bool kvdbIsUnit(KvDb::UnitsValue units) { return units > KvDb::kUnitsNone && units < std::ssize(kUnits); }
 
 double kvdbGetUnitsConversion(KvDb::UnitsValue from, KvDb::UnitsValue to) {
-  return isUnit(from) && isUnit(to) ? kUnits[from].metres / kUnits[to].metres : 1;
+  return kvdbIsUnit(from) && kvdbIsUnit(to) ? kUnits[from].metres / kUnits[to].metres : 1;
 }
 
-const KvChar* kvdbGetUnitsName(KvDb::UnitsValue units) { return kUnits[isUnit(units) ? units : KvDb::kUnitsNone].name; }
+const KvChar* kvdbGetUnitsName(KvDb::UnitsValue units) {
+  return kUnits[kvdbIsUnit(units) ? units : KvDb::kUnitsNone].name;
+}
