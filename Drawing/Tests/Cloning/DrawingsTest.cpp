@@ -59,6 +59,13 @@ public:
 };
 KV_CONS_DEFINE_MEMBERS(KvDbAssocNetCloneCtx, KvDbObjectReactor, KvRxObjectImpl<KvDbAssocNetCloneCtx>);
 
+// The library has no class for multileaders, which are proxies.
+class AcDbMLeader : public KvDbEntity {
+public:
+  KV_DECLARE_MEMBERS(AcDbMLeader);
+};
+KV_CONS_DEFINE_MEMBERS(AcDbMLeader, KvDbEntity, KvDbNewObject<AcDbMLeader>);
+
 // --- wblock
 
 TEST_F(Copies, aWholeDrawingIsWrittenWithItsSheetsAndSettings) {
@@ -234,17 +241,21 @@ TEST_F(Copies, aWblockThatFailsChangesNothingInItsSource) {
 }
 
 TEST_F(Copies, aProxyTakesItsClassAlongUnlessThatForbidsCopies) {
+  AcDbMLeader::rxInit();
   const KvDbObjectId proxy = addKnot(sourceModel(), 1), line = addLine(sourceModel(), 1);
+  append(sourceModel(), AcDbMLeader::createObject());
   openAs<Knot>(proxy)->link(KvDb::kSoftPointerRef, line);
   const std::string file = fileOf(source, {KvDb::kDwg});
   source.release();
+  AcDbMLeader::rxUninit();
   Knot::rxUninit();
   source = services.readFile(streamOf(file).get());
   Knot::rxInit();
   const Ids read = entitiesOf(sourceModel());
   services.warnings.clear();
-  EXPECT_EQ(entitiesOf(source->wblock({read.at(0), read.at(1)}, {})->getModelSpaceId()).size(), 1u);
+  EXPECT_EQ(entitiesOf(source->wblock({read.at(0), read.at(1), read.at(2)}, {})->getModelSpaceId()).size(), 2u);
   ASSERT_EQ(services.warnings.size(), 1u);
+  EXPECT_EQ(services.warnings[0].second.find(L"Knot("), 0);
   EXPECT_GE(services.warnings[0].second.find(L"does not allow copies"), 0);
   expectUndoableCopy([&] { database->insert(KvGeMatrix3d(), source); });
   source.release();

@@ -1,5 +1,6 @@
 // wblock moves the model so that its UCS becomes that of the world.
 #include "DbGeoData.h"
+#include "DbLayout.h"
 #include "DbUCSTable.h"
 #include "DbViewport.h"
 #include "DbViewportTable.h"
@@ -55,6 +56,7 @@ protected:
   static std::vector<KvGePoint3d> placesOf(const KvDbDatabase* drawing) {
     const KvGePoint3d start = look<KvDbLine>(entitiesOf(drawing->getModelSpaceId()).at(0))->startPoint();
     EXPECT_TRUE(KvGeExtents3d(drawing->getEXTMIN(), drawing->getEXTMAX()).contains(start));
+    EXPECT_EQ(look<KvDbLayout>(drawing->findLayoutNamed(L"Model"))->getEXTMIN(), drawing->getEXTMIN());
     std::vector<KvGePoint3d> places;
     for (const KvDbObjectId& id : {drawing->activeViewportId(), windowOf(drawing)}) {
       const KvDbObjectPtr view = id.openObject();

@@ -149,7 +149,7 @@ TEST_F(WhatIsKept, byEachWay) {
        into([&] { database->insert(L"House", source); })},
       {"insert(matrix)", "block constraints group scales setup survey",
        into([&] { database->insert(KvGeMatrix3d(), source); })},
-      {"insert(block)", "block setup", into([&] { database->insert(L"Door", L"Gate", source); })},
+      {"insert(block)", "block group scales setup survey", into([&] { database->insert(L"Door", L"Gate", source); })},
       {"bind", "block constraints group scales", [&] { return bound(false); }},
       {"bind as inserted", "block constraints group scales", [&] { return bound(true); }},
   };
@@ -158,6 +158,18 @@ TEST_F(WhatIsKept, byEachWay) {
     database = services.createDatabase();
     EXPECT_EQ(keptIn(throughFile(copy(), {KvDb::kDwg})), kept);
   }
+}
+
+TEST_F(WhatIsKept, aBlockGivesItsUnitsToItsDrawingAndGetsThemFromThere) {
+  EXPECT_EQ(source->wblock(door)->getINSUNITS(), KvDb::kUnitsInches);
+  EXPECT_EQ(look<KvDbBlockTableRecord>(database->insert(L"House", source))->blockInsertUnits(), KvDb::kUnitsFeet);
+  openAs<KvDbBlockTableRecord>(door)->setBlockInsertUnits(KvDb::UnitsValue(99));
+  EXPECT_EQ(source->wblock(door)->getINSUNITS(), KvDb::kUnitsFeet);
+}
+
+TEST_F(WhatIsKept, anArrowIsWrittenWithoutThePlaceOfItsDrawing) {
+  source->setDimblk(door);
+  EXPECT_EQ(keptIn(source->wblock(door)), "block constraints");
 }
 
 TEST_F(WhatIsKept, referencesKeepTheirSizeWhenTheirAnnotativeBlockIsFetchedAgain) {

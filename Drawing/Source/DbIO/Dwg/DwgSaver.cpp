@@ -167,7 +167,10 @@ bool KvDwgSaver::losesBulkData(const KvDbObject* object, const KvDwgContents& co
     return !contents.sections.contains(KvDwgSection::kBulkData);
   if (object->isKindOf(KvDbLayout::desc())) return true; // layouts only store a thumbnail there
   KvDbBaseHostAppServices& host = kvdbHostOf(database());
-  host.warning(host.formatMessage(msgLeftOutOfFile, section + L": " + kvDbGetObjectName(object)));
+  const KvString name = kvDbGetObjectName(object);
+  const bool isCopy = KvUInt64(object->handle()) > facts.lastHandleOfFile;
+  host.warning(isCopy ? host.formatMessage(msgCopyHasNoShape, name)
+                      : host.formatMessage(msgLeftOutOfFile, section + L": " + name));
   return true;
 }
 

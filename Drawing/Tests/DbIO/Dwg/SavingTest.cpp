@@ -323,6 +323,7 @@ TEST_F(DwgSaving, sectionsThatNobodyUnderstandsStayInTheirVersion) {
   const KvDbDatabasePtr back = throughFile(drawing, {KvDb::kDwg, KvDb::vAC27});
   EXPECT_FALSE(KvDbSystemInternals::getImpl(in(back, copy).safeOpenObject())->isHasDsData());
   EXPECT_TRUE(namesBulkData(back) && services.warnings.size() == 5) << "the bulk data do not know the copy";
+  EXPECT_GE(services.warnings.back().second.find(L"is a copy and has no shape"), 0);
 }
 
 } // namespace
