@@ -200,11 +200,10 @@ KvResult kvdbGetGeoDataTransform(const KvDbDatabase* host, const KvDbDatabase* o
 void kvdbMoveLocation(KvDbDatabase* drawing, const KvGeMatrix3d& move) {
   KvDbObjectId id;
   if (kvdbGetGeoDataObjId(drawing, id) != eOk) return;
-  const KvDbObjectPtr object = id.openObject(KvDb::kForWrite);
-  if (object.isNull()) return;
-  const KvDbGeoDataPtr location = KvDbGeoData::cast(object);
+  const KvDbGeoDataPtr location = KvDbGeoData::cast(id.openObject(KvDb::kForWrite));
+  if (location.isNull()) return;
   const bool isUpright = (move * KvGeVector3d::kZAxis).isCodirectionalTo(KvGeVector3d::kZAxis);
-  if (location.isNull() || implOf<Impl>(location)->m_unread || !isUpright) return kvThrowIfFailed(object->erase());
+  if (implOf<Impl>(location)->m_unread || !isUpright) return kvThrowIfFailed(location->erase());
 
   const auto moved = [&](const KvGePoint2d& point) { return (move * KvGePoint3d(point.x, point.y, 0)).convert2d(); };
   const double formerNorth = location->northDirection();
