@@ -139,6 +139,7 @@ private:
   }
 
   void follow(const KvGeEllipArc3d& arc) {
+    m_stepsLeft -= 20; // it takes as long as that many steps
     KvArray<KvGePoint3d> points;
     // This deviation gives steps of 1/16 of a half turn, so that the points include the ends of octants.
     arc.getSamplePoints(arc.a().length() / 200, points);

@@ -252,6 +252,11 @@ TEST_F(Text, damagedShapesComeToAnEnd) {
   std::vector<int> grows;
   for (int i = 0; i < 200; ++i) grows.insert(grows.end(), {4, 255, 0x10});
   EXPECT_TRUE(std::isfinite(Drawn(*fontOf({{'A', grows}}), L'A').advance->length()));
+  std::vector<int> arcs;
+  for (int i = 0; i < 12000; ++i) arcs.insert(arcs.end(), {10, 2, 0});
+  size_t numPoints = 0;
+  fontOf({{'A', arcs}})->draw(L'A', {}, [&](auto points) { numPoints += points.size(); });
+  EXPECT_LT(numPoints, 20000u) << "a short text would take seconds";
   std::mt19937 random(1);
   for (int round = 0; round < 200; ++round) {
     std::vector<int> commands(random() % 40);
