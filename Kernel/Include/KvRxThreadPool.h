@@ -15,7 +15,8 @@ public:
   virtual void apcEntryPoint(KvInt64 argument) = 0;
 };
 
-// Runs tasks on its own worker threads. Its destructor waits until all tasks have run. If a task itself releases the
+// Runs tasks on its own worker threads, of which there may be fewer than asked for. If the system provides none,
+// addEntryPoint runs the task itself. Its destructor waits until all tasks have run. If a task itself releases the
 // last reference, its worker is not waited for, and runs the remaining tasks.
 class KvApcQueue : public KvRxObject {
 public:

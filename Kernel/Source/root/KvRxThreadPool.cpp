@@ -28,12 +28,14 @@ public:
   void wait();
   void end(); // workers return when no task is left
   void runWorker();
+  void runHere(); // what has been added, on the calling thread
 
 private:
   struct Work {
     KvSmartPtr<KvApcAtom> atom;
     KvInt64 argument;
   };
+  void runFirst(std::unique_lock<std::mutex>& lock);
   std::exception_ptr run(Work work);
 
   std::mutex m_mutex;
@@ -77,14 +79,23 @@ void WorkList::runWorker() {
   for (;;) {
     m_posted.wait(lock, [this] { return !m_work.empty() || m_ending; });
     if (m_work.empty()) return;
-    Work work = std::move(m_work.front());
-    m_work.pop_front();
-    lock.unlock();
-    std::exception_ptr failure = run(std::move(work));
-    lock.lock();
-    if (failure && !m_failure) m_failure = std::move(failure);
-    if (--m_unfinished == 0) m_finished.notify_all();
+    runFirst(lock);
   }
+}
+
+void WorkList::runHere() {
+  std::unique_lock lock(m_mutex);
+  while (!m_work.empty()) runFirst(lock);
+}
+
+void WorkList::runFirst(std::unique_lock<std::mutex>& lock) {
+  Work work = std::move(m_work.front());
+  m_work.pop_front();
+  lock.unlock();
+  std::exception_ptr failure = run(std::move(work));
+  lock.lock();
+  if (failure && !m_failure) m_failure = std::move(failure);
+  if (--m_unfinished == 0) m_finished.notify_all();
 }
 
 // The atom is released before the task counts as finished.
@@ -106,13 +117,18 @@ public:
   }
   void start(unsigned threads) {
     m_pWork = std::make_shared<WorkList>(threads);
+    m_workers.reserve(threads);
     try {
       while (m_workers.size() < threads) m_workers.emplace_back(&WorkList::runWorker, m_pWork);
-    } catch (const std::exception& e) {
-      throw KvError(KvString::fromUtf8(e.what()));
+    } catch (const std::exception&) { // the system has no more threads: these do the work, or the calling one
     }
   }
-  void addEntryPoint(KvApcAtom* atom, KvInt64 argument) override { m_pWork->add(atom, argument); }
+  void addEntryPoint(KvApcAtom* atom, KvInt64 argument) override {
+    const std::shared_ptr<WorkList> work = m_pWork; // the task may release the queue
+    const bool hasWorkers = !m_workers.empty();
+    work->add(atom, argument);
+    if (!hasWorkers) work->runHere();
+  }
   void wait() override { m_pWork->wait(); }
 
 private:

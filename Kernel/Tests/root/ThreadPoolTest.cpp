@@ -5,10 +5,24 @@
 #include "KvRxThreadPool.h"
 #include "KvThreads.h"
 #include <barrier>
+#include <cerrno>
+#include <dlfcn.h>
 #include <functional>
 #include <gtest/gtest.h>
 #include <latch>
 #include <thread>
+
+// Lets the system refuse threads, as in a container with a limit. Sanitizers have their own pthread_create.
+static int threadsLeft = -1; // -1: no limit
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*run)(void*),
+                              void* argument) {
+  static const auto create = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+  if (threadsLeft == 0) return EAGAIN;
+  if (threadsLeft > 0) --threadsLeft;
+  return create(thread, attributes, run, argument);
+}
+#endif
 
 namespace {
 
@@ -70,6 +84,22 @@ TEST_F(ThreadPool, waitingReportsTheFailureAndTheQueueGoesOn) {
   queue->addEntryPoint(work, 0);
   queue.release(); // also waits
   EXPECT_EQ(runs, 11);
+}
+
+TEST_F(ThreadPool, worksWithAsFewThreadsAsThereAre) {
+  for (const int available : {0, 1}) {
+    threadsLeft = available;
+    KvSmartPtr<KvApcQueue> queue = newQueue(3);
+    threadsLeft = -1;
+    std::atomic<int> runs = 0;
+    const KvSmartPtr<Work> work = newWork([&](KvInt64 i) {
+      ++runs;
+      if (i == 3) throw KvError(eNoModeler);
+    });
+    for (int i = 0; i < 10; ++i) queue->addEntryPoint(work, i);
+    EXPECT_THROW(queue->wait(), KvError);
+    EXPECT_EQ(runs, 10);
+  }
 }
 
 TEST_F(ThreadPool, workMayLetItsOwnQueueGo) {
