@@ -1,5 +1,4 @@
 // The module object. Detects the format of a file and calls its loader or saver.
-#include "DbHostAppServices.h"
 #include "DbIOModule.h"
 #include "Dwg/DwgLoader.h"
 #include "Dwg/DwgSaver.h"
@@ -7,6 +6,7 @@
 #include "Dxf/DxfLoader.h"
 #include "Dxf/DxfSaver.h"
 #include "Dxf/LayerStateFiler.h"
+#include "Host/HiddenDrawings.h"
 #include "KvStreamBuf.h"
 #include "ProxyConversion.h"
 #include <algorithm>
@@ -75,8 +75,8 @@ public:
   }
 
   KvDbSaveMark saveMarkOf(KvStreamBuf* dwgFile) override {
-    KvStaticRxObject<KvDbHostAppServices> services; // receives the warnings
-    return kvdbSaveMarkOf(loaderFor(dwgFile)->loadDbHeader(&services).get());
+    KvDbHiddenDrawings drawings(nullptr); // receives the warnings
+    return kvdbSaveMarkOf(loaderFor(dwgFile)->loadDbHeader(&drawings).get());
   }
 };
 

@@ -1,9 +1,9 @@
 #include "DefaultObjects.h"
 
 #include "DbDictionary.h"
-#include "DbHostAppServices.h"
 #include "DbLayout.h"
 #include "DwgStream.h"
+#include "Host/HiddenDrawings.h"
 #include "Variables/StoredVariables.h"
 
 namespace {
@@ -37,7 +37,8 @@ bool KvDefaultObjects::contains(const KvDbObject* object) {
     if (owner.isNull() || names.size() == kDeepest) return false;
     names.push_back(owner->nameAt(id));
   }
-  if (m_pNew.isNull()) m_pNew = drawing->appServices()->createDatabase(true, drawing->getMEASUREMENT());
+  if (m_pNew.isNull())
+    m_pNew = KvDbHiddenDrawings(drawing->appServices()).createDatabase(true, drawing->getMEASUREMENT());
   KvDbObjectPtr other = m_pNew->getNamedObjectsDictionaryId().openObject();
   for (; !names.empty() && !other.isNull(); names.pop_back())
     other = KvDbDictionaryPtr(other)->getAt(names.back(), KvDb::kForRead);

@@ -85,7 +85,8 @@ void KvDbDatabaseImpl::sayGoodbye(KvDbDatabase* database) {
     }
   };
   tell([&] {
-    if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent()) events->fire_databaseToBeDestroyed(database);
+    const KvSmartPtr<KvRxEventImpl> events = getImpl(database)->isHidden() ? nullptr : kvrxEvent();
+    if (!events.isNull()) events->fire_databaseToBeDestroyed(database);
   });
   tell([&] { KvDbDatabaseReactors::fire_goodbye(database); });
   tell([&] { KvDbObjectImpl::fire_goodbye(database); });

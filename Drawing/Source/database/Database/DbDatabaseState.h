@@ -52,6 +52,7 @@ public:
 #undef KV_DATABASE_FLAG
 
   // --- loading, saving, end of life
+  bool isHidden() const { return m_isHidden; } // see KvDbHiddenDrawings
   bool isDatabaseLoading() const { return m_isLoading; }
   void setDatabaseLoading(bool loading) { m_isLoading = loading; }
   bool isDatabaseDestroying() const { return m_isDestroying; }
@@ -147,6 +148,7 @@ private:
   std::unique_ptr<KvMutexPool> m_pMutexPool;
 
   std::atomic<bool> m_filesMayDiffer{true};
+  bool m_isHidden = false;
   bool m_isLoading = false;
   bool m_isDestroying = false;
   bool m_isPaging = false;
@@ -156,4 +158,5 @@ private:
   friend class KvDbDatabase;
   friend class KvDbDatabaseImpl;
   friend class KvDbHostAppServices;
+  friend class KvDbHiddenDrawings;
 };

@@ -101,19 +101,19 @@ std::optional<KvDbSaveMark> kvdbSaveMarkOf(KvStreamBuf* dwgFile) {
 }
 
 void KvDbOwnFiles::note(const KvString& fileName, const std::optional<KvDbSaveMark>& mark) {
-  const std::string path = kvRealPath(fileName);
-  if (!path.empty()) std::erase_if(m_marks, [&](const auto& each) { return each.first == path; });
-  m_marks.emplace_back(path, mark);
+  m_marks.emplace_back(kvRealPath(fileName), mark);
 }
 
 bool KvDbOwnFiles::has(const KvString& fileName, const std::optional<KvDbSaveMark>& mark) const {
   if (m_marks.empty()) return false;
   if (m_marks.back().second == mark) return true;
   const std::string path = kvRealPath(fileName);
-  const bool isNew = std::ranges::none_of(m_marks, [&](const auto& each) { return each.first == path; });
-  return std::ranges::any_of(m_marks, [&](const auto& each) {
-    return each.second == mark && ((isNew && mark) || each.first == path || each.first.empty());
-  });
+  for (auto each = m_marks.rbegin(); each != m_marks.rend(); ++each) {
+    const bool isThisPath = !path.empty() && each->first == path;
+    if (each->second == mark && (mark || isThisPath)) return true;
+    if (isThisPath) return false;
+  }
+  return false;
 }
 
 KvDb::SaveType KvDbDatabase::originalFileType() const { return KvDbFileFacts::of(this).m_originalFileType; }
@@ -148,7 +148,7 @@ KvDb::DwgVersion KvDbDatabase::version(KvDb::MaintReleaseVer* maintRelease) cons
 
 void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease) {
   KvDbFileFacts& facts = KvDbFileFacts::of(database);
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoFileVersion)) {
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(database, kUndoFileVersion)) {
     undo->wrInt16(static_cast<KvInt16>(facts.m_version));
     undo->wrInt16(static_cast<KvInt16>(facts.m_maintRelease));
   }

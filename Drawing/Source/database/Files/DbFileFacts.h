@@ -35,17 +35,17 @@ KvDbSaveMark kvdbSaveMarkOf(
     const KvDbDatabase* drawing); // of its last save, or that of the file from which it was read
 std::optional<KvDbSaveMark> kvdbSaveMarkOf(KvStreamBuf* dwgFile); // none if the file cannot be read
 
-// The files that a drawing was read from or written to, with the mark that each had then.
+// The files that a drawing was read from or written to, with the mark that each had then, in this order.
 class KvDbOwnFiles {
 public:
   // The name is empty for a stream of the application, which may be any file.
   void note(const KvString& fileName, const std::optional<KvDbSaveMark>& mark);
-  // Returns true if this mark is the last one that was noted, or the last one for this path: the file may have been
-  // copied or moved there. A path for which none was noted may contain any of the files.
+  // Returns true if this mark has been noted since the drawing last read or wrote this path, or then: any of these
+  // files may have been copied or moved there. An older one is refused: somebody has restored an old state.
   bool has(const KvString& fileName, const std::optional<KvDbSaveMark>& mark) const;
 
 private:
-  std::vector<std::pair<std::string, std::optional<KvDbSaveMark>>> m_marks; // with the path; the last one at the end
+  std::vector<std::pair<std::string, std::optional<KvDbSaveMark>>> m_marks; // with the path
 };
 
 class KvDbFileFacts : public KvDrawingPart<KvDbFileFacts> {

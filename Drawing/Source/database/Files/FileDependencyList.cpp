@@ -4,7 +4,7 @@
 #include "DbDatabase.h"
 #include "Database/DbDatabaseState.h"
 #include "DbFilerController.h"
-#include "DbHostAppServices.h"
+#include "Host/HiddenDrawings.h"
 #include "KvPath.h"
 #include "KvRxDictionary.h"
 #include "KvRxSystemServices.h"
@@ -42,8 +42,9 @@ KvDbDatabasePtr headerOfDrawing(const KvString& path, KvDbHostAppServices* host)
         kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
     const KvSmartPtr<KvDbFilerController> loader = KvDbFilerController::createFilerController(file, false);
     loader->setIsXref(true);
+    KvDbHiddenDrawings drawings(host);
     const KvDb::DwgVersion version = loader->getDwgVer();
-    return version >= KvDb::vAC14 && version <= KvDb::vAC32 ? loader->loadDbHeader(host) : nullptr;
+    return version >= KvDb::vAC14 && version <= KvDb::vAC32 ? loader->loadDbHeader(&drawings) : nullptr;
   } catch (const KvError&) {
     return nullptr;
   }

@@ -19,6 +19,7 @@
 #include "DbEntitiesModule.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "Files/DbFileFacts.h"
+#include "HiddenDrawings.h"
 #include <algorithm>
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbHostAppServices, KvDbBaseHostAppServices);
@@ -45,15 +46,28 @@ KvDbHostAppServices::~KvDbHostAppServices() = default;
 
 KvRxClass* KvDbHostAppServices::databaseClass() const { return KvDbDatabase::desc(); }
 
-KvDbDatabasePtr KvDbHostAppServices::createDatabase(bool createDefault, KvDb::MeasurementValue measurement) const {
-  if (!kvSystemServices()) throw KvError(eNotInitialized);
-  const KvDbDatabasePtr database = databaseClass()->create();
-  KvDbDatabaseState::getImpl(database)->m_pAppServices = const_cast<KvDbHostAppServices*>(this);
-  KvDbFileFacts::of(database).educationalStamp = educationalPlotStamp();
+static void fillNewDrawing(KvDbDatabase* database, bool createDefault, KvDb::MeasurementValue measurement) {
+  KvDbFileFacts::of(database).educationalStamp = database->appServices()->educationalPlotStamp();
   if (createDefault)
     database->initialize(measurement);
   else
     KvDbDrawingSettings::of(database).setDWGCODEPAGE(kvCodePageForFiles(kvSystemCodePage()));
+}
+
+KvDbDatabasePtr KvDbHiddenDrawings::createDatabase(bool createDefault, KvDb::MeasurementValue measurement) const {
+  const KvDbDatabasePtr database = KvDbDatabase::createObject();
+  KvDbDatabaseState* const state = KvDbDatabaseState::getImpl(database);
+  state->m_pAppServices = const_cast<KvDbHostAppServices*>(&m_host);
+  state->m_isHidden = true;
+  fillNewDrawing(database, createDefault, measurement);
+  return database;
+}
+
+KvDbDatabasePtr KvDbHostAppServices::createDatabase(bool createDefault, KvDb::MeasurementValue measurement) const {
+  if (!kvSystemServices()) throw KvError(eNotInitialized);
+  const KvDbDatabasePtr database = databaseClass()->create();
+  KvDbDatabaseState::getImpl(database)->m_pAppServices = const_cast<KvDbHostAppServices*>(this);
+  fillNewDrawing(database, createDefault, measurement);
   if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent()) events->fire_databaseConstructed(database);
   return database;
 }

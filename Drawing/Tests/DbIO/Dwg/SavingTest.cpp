@@ -6,6 +6,7 @@
 #include "DwgFiles.h"
 #include "Files/SummaryRecord.h"
 #include "KvRxSystemServices.h"
+#include "RxEvent.h"
 #include "SameDrawings.h"
 #include <filesystem>
 #include <fstream>
@@ -232,6 +233,45 @@ TEST_F(DwgOnDisk, saveDoesNotReplaceWhatSomebodyElseHasSaved) {
     }
     std::filesystem::remove(folderPath / "copy.dwg");
   }
+}
+
+TEST_F(DwgOnDisk, saveKnowsEveryFileThatTheDrawingHasWrittenSinceItsOwn) {
+  const auto replaceBy = [&](const char* name) {
+    std::filesystem::copy_file(folderPath / name, folderPath / "plan.dwg",
+                               std::filesystem::copy_options::overwrite_existing);
+  };
+  database->writeFile(pathOf("plan.dwg"));
+  const KvDbDatabasePtr drawing = services.readFile(pathOf("plan.dwg"));
+  for (const char* name : {"first.dwg", "second.dwg", "export.dxf"})
+    drawing->writeFile(pathOf(name), {std::string_view(name).ends_with("dwg") ? KvDb::kDwg : KvDb::kDxf});
+  drawing->setFilename(pathOf("plan.dwg"));
+  replaceBy("first.dwg");
+  EXPECT_NO_THROW(drawing->save(pathOf("plan.dwg")));
+  for (const char* older : {"first.dwg", "second.dwg"}) {
+    replaceBy(older);
+    EXPECT_THROW(drawing->save(pathOf("plan.dwg")), KvError) << older;
+  }
+}
+
+// Its application services and its events are for the application's own drawings.
+TEST_F(DwgOnDisk, applicationsSeeNoDrawingThatTheLibraryMakesForItself) {
+  struct Listener : KvStaticRxObject<KvRxEventReactor> {
+    void databaseConstructed(KvDbDatabase* drawing) override { made += drawing->appServices() == own ? "own " : "? "; }
+    void databaseToBeDestroyed(KvDbDatabase*) override { made += "gone "; }
+    const KvDbHostAppServices* own;
+    std::string made;
+  } listener;
+  listener.own = &services;
+  database->writeFile(pathOf("plan.dwg"));
+  kvrxEvent()->addReactor(&listener);
+  EXPECT_NO_THROW(database->save(pathOf("plan.dwg")));
+  EXPECT_NO_THROW(fileOf(database, {KvDb::kDxf, KvDb::vAC12}));
+  EXPECT_EQ(listener.made, "");
+  const auto stream =
+      kvSystemServices()->openFile(pathOf("plan.dwg"), Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
+  services.recoverFile(stream);
+  EXPECT_EQ(listener.made, "own gone ");
+  kvrxEvent()->removeReactor(&listener);
 }
 
 TEST_F(DwgOnDisk, aRecoveredDrawingIsSavedOverItsDamagedFile) {
