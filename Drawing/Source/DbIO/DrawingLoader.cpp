@@ -179,6 +179,7 @@ void KvDrawingLoader::completeDrawing() {
   kvdbLeaveScaleLayer(drawing);
   kvdbTakeVariableDictionary(drawing, headerCapacity());
   if (getDwgVer() <= KvDb::vAC15) kvdbTakeSummaryRecord(drawing);
+  if (isPartiallyOpened()) KvDbDrawingScales::of(drawing).keepScaleOfFile();
   kvAdjustLayouts(drawing);
   kvdbTakeSheetSizeFromLayout(drawing);
   drawing->addReactor(dbLayoutUpdater());

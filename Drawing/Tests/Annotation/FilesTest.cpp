@@ -42,6 +42,18 @@ struct AnnotationFiles : AnnotationScales {
     EXPECT_EQ(addScale(tag, L"1:50"), eOk);
     return tag->objectId();
   }
+  static std::string placed(const KvDbDatabase* drawing) {
+    std::string all;
+    for (const KvDbObjectId& space : {drawing->getModelSpaceId(), drawing->getPaperSpaceId()})
+      for (const KvDbEntityPtr entity : openAs<KvDbBlockTableRecord>(space)->entities())
+        if (const KvDbBlockReferencePtr tag = KvDbBlockReference::cast(entity); !tag.isNull()) {
+          char text[80];
+          std::snprintf(text, sizeof text, "%g,%g x%g %g; ", tag->position().x, tag->position().y,
+                        tag->scaleFactors().sx, tag->rotation());
+          all += text;
+        }
+    return all;
+  }
 };
 
 TEST_F(AnnotationFiles, keepTheWordWithWhichAnotherProgramMarksTheData) {
@@ -72,22 +84,7 @@ TEST_F(AnnotationFiles, keepDataOfUnknownClasses) {
 }
 
 TEST_F(AnnotationFiles, referencesStayWhereTheyAreWhileTheirBlockIsNotAnnotative) {
-  const auto placed = [](const KvDbDatabase* drawing) {
-    std::string all;
-    for (const KvDbObjectId& space : {drawing->getModelSpaceId(), drawing->getPaperSpaceId()})
-      for (const KvDbEntityPtr entity : openAs<KvDbBlockTableRecord>(space)->entities())
-        if (const KvDbBlockReferencePtr tag = KvDbBlockReference::cast(entity); !tag.isNull()) {
-          char text[80];
-          std::snprintf(text, sizeof text, "%g,%g x%g %g; ", tag->position().x, tag->position().y,
-                        tag->scaleFactors().sx, tag->rotation());
-          all += text;
-        }
-    return all;
-  };
-  const KvDbBlockReferencePtr onPaper = KvDbBlockReference::createObject();
-  onPaper->setBlockTableRecord(door);
-  block(database->getPaperSpaceId())->appendKvDbEntity(onPaper);
-  const KvDbBlockReferencePtr inModel = placeTag({4, 2, 0});
+  const KvDbBlockReferencePtr onPaper = place(door, {}, database->getPaperSpaceId()), inModel = placeTag({4, 2, 0});
   for (const KvDbBlockReferencePtr& tag : {onPaper, inModel}) EXPECT_EQ(addScale(tag, L"1:50"), eOk);
   makeAnnotative(block(door), false);
   for (const KvDbBlockReferencePtr& tag : {onPaper, inModel}) {
@@ -101,6 +98,25 @@ TEST_F(AnnotationFiles, referencesStayWhereTheyAreWhileTheirBlockIsNotAnnotative
     for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
       for (const KvDb::DwgVersion version : {KvDb::vAC18, KvDb::vAC24, KvDb::vAC32})
         EXPECT_EQ(placed(throughFile(database, {type, version})), expected) << isAnnotativeAgain << type << version;
+  }
+}
+
+// What happens between the opening of the file and the reading of a reference makes no difference.
+TEST_F(AnnotationFiles, referencesThatAreReadLaterAreInTheSamePlaces) {
+  const KvDbBlockReferencePtr tag = place(door, {1, 1, 0}, database->getPaperSpaceId());
+  EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+  database->setCannoscale(scale(L"1:50"));
+  tag->setPosition({50, 50, 0});
+  database->setCannoscale(scale(L"1:1"));
+  for (const bool wasAnnotative : {true, false}) {
+    if (!wasAnnotative) makeAnnotative(block(door), false);
+    const std::string file = fileOf(database, {KvDb::kDwg});
+    const KvDbDatabasePtr whole = read(file), partial = read(file, true);
+    for (const KvDbDatabasePtr& drawing : {whole, partial}) {
+      if (wasAnnotative) makeAnnotative(block(drawing->getKvDbObjectId(door.getHandle())), false);
+      drawing->setCannoscale(scale(L"1:50", drawing));
+    }
+    EXPECT_EQ(placed(partial), placed(whole)) << wasAnnotative;
   }
 }
 
@@ -272,7 +288,8 @@ TEST_F(ForOlderPrograms, eachScaleIsAnObjectThatOtherViewportsHide) {
         for (const KvDbObjectId& id : block(drawing->getModelSpaceId())->ids()) found.push_back(id);
         EXPECT_EQ(pieces(drawing), before) << partially;
         for (const KvDbObjectId& id : found) EXPECT_FALSE(id.isErased());
-        drawing->closeInput(); // until then, the layers remain
+        // Until then, the layers remain.
+        partially ? openAs<KvDbLayerTable>(drawing->getLayerTableId())->generateUsageData() : drawing->closeInput();
         EXPECT_EQ(shownIn(drawing), shown);
         EXPECT_EQ(layers(drawing), oldLayers);
         EXPECT_TRUE(KvDbSymUtil::getRegAppId(L"AcadAnnotativeDecomposition", drawing).isNull());

@@ -230,6 +230,25 @@ TEST_F(PartialPaging, aWalkAndSavingNeedOnlyAPartOfTheMemory) {
   }
 }
 
+// Reading its begin marker from the file names a block.
+TEST_F(PartialPaging, blocksKeepNamesThatTheirFileDoesNotHave) {
+  services.pages->type = KvDb::kUnload;
+  for (const KvDb::DwgVersion version : {KvDb::vAC18, KvDb::vAC32}) {
+    const KvDbDatabasePtr original = services.createDatabase();
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
+    block->setName(L"*U");
+    KvDbBlockTablePtr(original->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(block);
+    const std::string file = fileOf(original, {KvDb::kDwg, version});
+    const KvDbDatabasePtr drawing = services.readFile(streamOf(file).get(), false, true);
+    const KvDbObjectId id = drawing->getKvDbObjectId(block->objectId().getHandle());
+    KvDbBlockTableRecordPtr(id.safeOpenObject(KvDb::kForWrite))->setName(L"Door");
+    openAll(drawing);
+    drawing->pageObjects();
+    openAll(drawing);
+    EXPECT_EQ(KvDbBlockTableRecordPtr(id.safeOpenObject())->getName(), L"Door") << version;
+  }
+}
+
 // The application has no pages, and overwrites the file from which the objects come.
 TEST_F(PartialPaging, savingNeedsOnlyAPartOfTheMemoryAlsoWithoutPages) {
   constexpr int kLines = 3000;

@@ -1,12 +1,35 @@
 // Operations for all annotative objects of a block, and for all references to an annotative one.
 #include "Blocks/DbBlockReferenceImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "Database/DbDatabaseState.h"
 #include "DbBlockReference.h"
 #include "DbDatabase.h"
 #include "DbEntityExtensions.h"
 #include "DbObjectContextPE.h"
+#include "Paging/DbPager.h"
+#include "ResBuf.h"
 #include "Undo/AllOrNothing.h"
 #include <vector>
+
+static bool hasAnnotativeMark(const KvResBuf* data) {
+  const KvString mark = L"AcadAnnotative"; // the names of both applications begin with it
+  for (; data; data = data->next())
+    if (data->restype() == 1001 && data->getString().left(mark.getLength()).iCompare(mark) == 0) return true;
+  return false;
+}
+
+void KvDbBlockTableRecordImpl::checkXData(const KvResBuf* chain, bool mayAddApp) const {
+  KvDbSymbolTableRecordImpl::checkXData(chain, mayAddApp);
+  if (!isDBRO() || !hasAnnotativeMark(chain) || KvDbDatabaseState::getImpl(database())->isDatabaseLoading()) return;
+  KvDbObjectIdArray blocks{objectId()};
+  kvdbGetAnonymousBlockIds(objectId(), blocks);
+  for (const KvDbObjectId& block : blocks)
+    for (const KvDbObjectId& id :
+         implOf<KvDbBlockTableRecordImpl>(KvDbBlockTableRecordPtr(block.safeOpenObject()))->unerasedReferences()) {
+      (void)id.openObject(); // the list may contain remains of references that nobody can read
+      KvDbDrawingPages::of(database()).detachUnloadingData(id); // else it could be read again
+    }
+}
 
 static void makePlain(const KvDbObjectId& id) {
   const KvDbEntityPtr entity = KvDbEntityImpl::openDespiteLock(id);

@@ -107,11 +107,12 @@ void Impl::storeAsDisplayed(KvDbAttribute* attribute) const {
 }
 
 // Only one scale remains the default. In DXF files its data count, and in DWG files the placement of the reference.
-// The block may not be annotative any more: then a reference on a layout is displayed as for the current scale.
+// The block may not be annotative any more: then a reference on a layout is displayed as for the current scale of the
+// file.
 void Impl::composeAnnotationScales(KvDbObject* reference, KvDb::SaveType type) {
   KvDbContextDataSubManager& scales = *annotationScales();
   if (!isAnnotative()) {
-    const KvDbAnnotationScalePtr current = database()->getCANNOSCALE();
+    const KvDbAnnotationScalePtr current = KvDbDrawingScales::of(database()).scaleOfFile();
     const KvDbObjectContextDataPtr data = current.isNull() ? nullptr : scales.getContextData(*current);
     const KvDbBlockTableRecordPtr owner = KvDbBlockTableRecord::cast(ownerId().openObject());
     if (!data.isNull() && !owner.isNull() && isPaperSpaceName(owner->getName()))

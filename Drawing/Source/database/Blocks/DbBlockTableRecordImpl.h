@@ -102,6 +102,9 @@ public:
                       KvDbAuditInfo* auditInfo) override;
   void endMTLoading(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version) override;
   bool isAnnotative() const override; // for a variant of a dynamic block: as its definition
+  // Also reads the references from the file if the block may become annotative, or cease to be: they are placed for the
+  // block as it is then.
+  void checkXData(const KvResBuf* chain, bool mayAddApp) const override;
   void forgetOwned() override;
   void beforeHandOver(KvDbObject* successor) override;
 

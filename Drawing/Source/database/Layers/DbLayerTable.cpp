@@ -56,7 +56,8 @@ bool KvDbLayerTableRecord::isInUse() const { return reading<Impl>(this)->m_isInU
 void KvDbLayerTable::generateUsageData() {
   const auto mark = [](const KvDbObjectIdArray& layers, bool isInUse) {
     for (const KvDbObjectId& id : layers)
-      implOf<KvDbLayerTableRecordImpl>(KvDbLayerTableRecordPtr(id.safeOpenObject()))->m_isInUse = isInUse;
+      implOf<KvDbLayerTableRecordImpl>(KvDbLayerTableRecordPtr(id.safeOpenObject(KvDb::kForRead, true)))->m_isInUse =
+          isInUse;
   };
   KvDbObjectIdArray layers;
   for (const KvDbSymbolTableIteratorPtr each = newIterator(); !each->done(); each->step())

@@ -10,6 +10,7 @@
 #include "KvRxOverrule.h"
 #include "DrawingIds.h"
 #include "IndexedIds.h"
+#include "Undo/PartialRecord.h"
 #include <atomic>
 #include <memory>
 
@@ -289,7 +290,7 @@ public:
                         bool throwOnOverflow);
   // Throws what KvDbObject::setXData would throw for the first application, before anything changes. `mayAddApp`: the
   // application need not be registered.
-  void checkXData(const KvResBuf* chain, bool mayAddApp) const;
+  virtual void checkXData(const KvResBuf* chain, bool mayAddApp) const;
   virtual bool refusesLargeXData() const { return true; } // otherwise they are ignored with a warning
   // KvDbObject::setXData for one application, which is registered if necessary, but not if the data are refused.
   static void setXDataAddingApp(KvDbObject* object, const KvResBuf* data);

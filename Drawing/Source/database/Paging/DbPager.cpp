@@ -86,7 +86,9 @@ void KvDbPager::enqueue(KvDbStub* id, KvUInt32 offset) {
     if (root->previous == id) return;
     unlink(node);
   } else {
-    id->setData(kPagingData, node = new Node);
+    auto made = std::make_unique<Node>();
+    id->setData(kPagingData, made.get());
+    node = made.release();
     ++m_length;
   }
   if (offset) node->offset = offset;
@@ -132,7 +134,9 @@ KvDbPager::Place KvDbPager::placeFor(KvDbStubExt* id) const {
   if (!KvDbObjectImpl::canLeaveMemory(id) || isLoadedXref(object)) return kNone;
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const Node* node = nodeOf(id);
-  const bool hasMore = impl->isDiffSaved() || impl->hasTransientReactors() || impl->isHasSaveVersionOverride();
+  const bool namesBlock = object->isKindOf(KvDbBlockBegin::desc()); // when it is read from the file
+  const bool hasMore =
+      namesBlock || impl->isDiffSaved() || impl->hasTransientReactors() || impl->isHasSaveVersionOverride();
   const bool isInFile = node && node->offset && id->flags(kObjectSameOnDisk) && !hasMore &&
                         (KvDbDatabaseState::getImpl(m_pDatabase)->filerController() || !m_pLoader.isNull());
   // An object that passes through memory is needed again after the file has been closed.

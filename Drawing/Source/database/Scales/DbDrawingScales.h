@@ -32,6 +32,9 @@ public:
   // --- the current scale of the drawing, and those of the collections
   KvDbAnnotationScalePtr drawingScale();
   void storeDrawingScale(const KvDbAnnotationScalePtr& scale); // without notification and undo record
+  // The one that was current when a partially opened drawing was loaded: what is read later is placed for it, too.
+  KvDbAnnotationScalePtr scaleOfFile() { return m_scaleOfFile.isNull() ? drawingScale() : m_scaleOfFile; }
+  void keepScaleOfFile() { m_scaleOfFile = drawingScale(); }
   KvDbAnnotationScalePtr currentScale(ScaleKind kind);
   // null if none has been set
   KvDbAnnotationScalePtr chosenScale(ScaleKind kind) const { return m_currentScales[kind]; }
@@ -64,6 +67,7 @@ private:
   std::unordered_map<KvDbStub*, ScaleEntry> m_knownScales;
   std::map<ScaleKey, const ScaleEntry*> m_listedScales; // those that are not erased
   KvDbAnnotationScalePtr m_currentScales[2];
+  KvDbAnnotationScalePtr m_scaleOfFile;
   bool m_hasReadList = false, m_isReadingList = false;
 };
 
