@@ -24,7 +24,8 @@ public:
   // --- the current entity; null if done
   // Throws eNotImplemented if the owner is not in a database, as its entities have no ids then.
   virtual KvDbObjectId objectId() const = 0;
-  // Returns null if the entity cannot be opened in this mode.
+  // Returns null if the entity cannot be opened in this mode. Throws if the drawing was opened partially and the entity
+  // cannot be read: its file is damaged, or has been changed since.
   virtual KvDbEntityPtr entity(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) = 0;
 };
 
@@ -49,7 +50,7 @@ private:
 };
 
 // A view for one range-based loop. `forward` must match the end at which the iterator was started. Entities are opened
-// for read; an entity that cannot be opened is null.
+// for read, as by KvDbObjectIterator::entity.
 template<class Entry> class KvDbEntityView {
 public:
   KvDbEntityView(const KvDbObjectIteratorPtr& it, bool forward, bool skipErased)

@@ -3,7 +3,8 @@
 //
 //   for (KvDbSymbolTableIteratorPtr it = table->newIterator(); !it->done(); it->step()) use(it->getRecord());
 //
-// KvDbRecordCollectionView and KvDbRecordIdCollectionView do the same for range-based loops.
+// Throws if the drawing was opened partially and a record cannot be read: its file is damaged, or has been changed
+// since. KvDbRecordCollectionView and KvDbRecordIdCollectionView do the same for range-based loops.
 #pragma once
 
 #include "DbObjectId.h"

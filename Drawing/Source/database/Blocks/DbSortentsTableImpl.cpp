@@ -6,6 +6,7 @@
 #include "DbNames.h"
 #include "Dictionaries/DbDictionaryImpl.h"
 #include "IdListIterator.h"
+#include "Objects/ReferenceCheck.h"
 #include <algorithm>
 
 using Impl = KvDbSortentsTableImpl;
@@ -26,8 +27,9 @@ KvDbObjectId KvDbSortentsTableImpl::findBlockId() const {
 
 KvDbSortentsTablePtr KvDbBlockTableRecordImpl::findSortentsTable(KvDb::OpenMode mode) const {
   const KvDbDictionaryPtr dictionary =
-      isDBRO() ? KvDbDictionary::cast(getObject()->extensionDictionary().openObject()) : nullptr;
-  return dictionary.isNull() ? nullptr : KvDbSortentsTable::cast(dictionary->getAt(ACAD_SORTENTS, mode));
+      isDBRO() ? KvDbDictionary::cast(kvdbOpenUnlessErased(getObject()->extensionDictionary())) : nullptr;
+  return dictionary.isNull() ? nullptr
+                             : KvDbSortentsTable::cast(kvdbOpenUnlessErased(dictionary->getAt(ACAD_SORTENTS), mode));
 }
 
 KvDbSortentsTablePtr KvDbBlockTableRecord::getSortentsTable(bool createIfNotFound) {

@@ -2,6 +2,7 @@
 
 #include "DbDatabase.h"
 #include "IdListIterator.h"
+#include "Objects/ReferenceCheck.h"
 #include "Undo/DbTransactImpl.h"
 #include <algorithm>
 
@@ -117,7 +118,7 @@ KvDbObjectId KvEntityContainer::firstSubEntId() const {
 }
 
 KvDbEntityPtr KvEntityContainer::openIfOwned(const KvDbObjectId& id) const {
-  const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject());
+  const KvDbEntityPtr entity = KvDbEntity::cast(kvdbOpenUnlessErased(id));
   const bool isOwned = !entity.isNull() && entity->ownerId() == dbObjectImpl()->objectId();
   return isOwned ? entity : nullptr;
 }

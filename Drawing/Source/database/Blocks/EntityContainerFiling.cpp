@@ -151,10 +151,7 @@ private:
   bool isNew(const KvDbObjectId& id) { return !id.isNull() && m_met.insert(id).second; }
   std::optional<KvEntityStub> linksOf(const KvDbObjectId& id) const {
     try {
-      KvDbObjectPtr object;
-      const KvResult failed = id.openObject(object, KvDb::kForRead, true);
-      if (id.objectLeftOnDisk()) throw KvError(failed); // the rest of the list would be lost
-      const KvDbEntityPtr entity = KvDbEntity::cast(object);
+      const KvDbEntityPtr entity = KvDbEntity::cast(kvdbOpenUnlessErased(id, KvDb::kForRead, true));
       if (entity.isNull()) return std::nullopt;
       KvDbEntityImpl* impl = implOf<KvDbEntityImpl>(entity);
       return m_use == kLook ? impl->entityStub() : impl->detachEntityStub();

@@ -1,6 +1,7 @@
 #include "IdListIterator.h"
 
 #include "Objects/DbObjectImpl.h"
+#include "Objects/ReferenceCheck.h"
 #include <algorithm>
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbObjectIterator, KvRxObject);
@@ -51,7 +52,7 @@ bool KvDbObjectIteratorImpl::seek(KvDbObjectId id) {
 }
 
 KvDbEntityPtr KvDbObjectIteratorImpl::entity(KvDb::OpenMode mode, bool openErased) {
-  KvDbObjectPtr object = objectId().openObject(mode, openErased);
+  KvDbObjectPtr object = kvdbOpenUnlessErased(objectId(), mode, openErased);
   // lists from damaged files can contain anything
   if (object.isNull() || !KvDbSystemInternals::getImpl(object)->isEntity()) return nullptr;
   return KvDbEntityPtr(static_cast<KvDbEntity*>(object.detach()), kKvRxAttach);

@@ -7,6 +7,7 @@
 #include "DbIdMappingImpl.h"
 #include "DbNames.h"
 #include "Blocks/DbSortentsTableImpl.h"
+#include "Objects/ReferenceCheck.h"
 #include "DbSymbolTable.h"
 #include <map>
 #include <unordered_set>
@@ -78,7 +79,7 @@ void kvdbAssignStandardIds(KvDbIdMapping& idMap) {
 // --- cloning
 
 void kvdbWblockCloneIntoOwner(const KvDbObjectId& id, KvDbIdMapping& idMap, const KvDbObjectId& ownerId) {
-  if (const KvDbObjectPtr object = id.openObject(); !object.isNull())
+  if (const KvDbObjectPtr object = kvdbOpenUnlessErased(id); !object.isNull())
     object->wblockClone(idMap, ownerId.openObject(), true);
 }
 
@@ -90,7 +91,7 @@ void kvdbWblockCloneSymbolTable(const KvDbObjectId& source, const KvDbObjectId& 
 }
 
 void kvdbWblockCloneDictionaryEntries(KvDbIdMapping& idMap, KvDbDictionaryGetter getDictionaryId) {
-  const KvDbDictionaryPtr source = (idMap.origDb()->*getDictionaryId)(false).openObject();
+  const KvDbDictionaryPtr source = kvdbOpenUnlessErased((idMap.origDb()->*getDictionaryId)(false));
   if (source.isNull()) return;
   const KvDbObjectId destination = (idMap.destDb()->*getDictionaryId)(true);
   for (const KvDbDictionaryIterator& entry : *source) kvdbWblockCloneIntoOwner(entry.objectId(), idMap, destination);

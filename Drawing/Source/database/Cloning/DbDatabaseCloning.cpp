@@ -3,6 +3,7 @@
 #include "CloneSteps.h"
 #include "DbIdMappingImpl.h"
 #include "Host/ApplicationEvents.h"
+#include "Objects/ReferenceCheck.h"
 #include "XRef/XrefSteps.h"
 
 namespace {
@@ -50,7 +51,7 @@ void checkRule(KvDb::DuplicateRecordCloning rule) {
 void wblockCloneAll(const KvDbObjectIdArray& ids, const KvDbObjectId& owner, KvDbIdMapping& idMap) {
   const KvDbObjectId modelSpace = idMap.origDb()->getModelSpaceId();
   for (const KvDbObjectId& id : ids) {
-    const KvDbObjectPtr object = id.openObject();
+    const KvDbObjectPtr object = kvdbOpenUnlessErased(id);
     if (object.isNull()) continue;
     if (object->database() != idMap.origDb()) throw KvError(eDifferentDatabase);
     if (KvDbIdPair pair(object->ownerId()); !pair.key().isNull() && (pair.key() == modelSpace || !idMap.lookup(pair)))
@@ -75,7 +76,8 @@ void KvDbDatabase::deepCloneObjects(const KvDbObjectIdArray& ids, KvDbObjectId o
     const KvDbObjectPtr owner = ownerId.safeOpenObject();
     idMap->expect(ids.size());
     for (const KvDbObjectId& id : ids)
-      if (const KvDbObjectPtr object = id.openObject(); !object.isNull()) object->deepClone(mapping, owner, true);
+      if (const KvDbObjectPtr object = kvdbOpenUnlessErased(id); !object.isNull())
+        object->deepClone(mapping, owner, true);
   });
 }
 

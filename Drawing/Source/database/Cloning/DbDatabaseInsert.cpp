@@ -91,7 +91,7 @@ private:
   void cloneAll(const KvDbObjectIdArray& entities) {
     for (const auto get : kMergedTables) kvdbWblockCloneSymbolTable((m_pFrom->*get)(), (m_pTo->*get)(), m_idMap);
     for (const KvDbDictionaryGetter get : kMergedDictionaries) kvdbWblockCloneDictionaryEntries(m_idMap, get);
-    if (const KvDbDictionaryPtr extension = KvDbDictionary::cast(m_pBlock->extensionDictionary().openObject());
+    if (const KvDbDictionaryPtr extension = KvDbDictionary::cast(kvdbOpenUnlessErased(m_pBlock->extensionDictionary()));
         m_intoNewBlock && !extension.isNull())
       for (const KvDbDictionaryIterator& entry : *extension)
         if (entry.name() != L"ACAD_ASSOCNETWORK") kvdbWblockCloneDependency(entry.objectId(), m_idMap);

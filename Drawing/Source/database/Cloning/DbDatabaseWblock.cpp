@@ -24,6 +24,7 @@
 #include "LayerStates/LyLayerFilterManagerImpl.h"
 #include "LayerStates/XrefLayerStates.h"
 #include "Layouts/CurrentLayout.h"
+#include "Objects/ReferenceCheck.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "Host/ApplicationEvents.h"
 #include "Host/HostReports.h"
@@ -288,7 +289,7 @@ KvDbDatabasePtr KvDbDatabase::wblock(const KvDbObjectIdArray& ids, const KvGePoi
   NewDrawing drawing(this, KvDbIdMappingImpl::kOfObjects);
   const auto clone = [&] {
     for (const KvDbObjectId& id : ids) {
-      const KvDbObjectPtr object = id.openObject();
+      const KvDbObjectPtr object = kvdbOpenUnlessErased(id);
       if (object.isNull()) continue;
       if (const KvRxClass* cls = classForbiddingCopies(object)) {
         const KvString name = cls->name() + kvDbGetObjectIdName(id);

@@ -7,6 +7,7 @@
 #include "DbIdMappingImpl.h"
 #include "KvScopedValue.h"
 #include "Objects/DbObjectImpl.h"
+#include "Objects/ReferenceCheck.h"
 #include <deque>
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbDeepCloneFiler, KvDbDwgFiler);
@@ -47,9 +48,9 @@ private:
   // An entity is cloned with its block. If an existing block of the destination is used instead, the entity is not
   // cloned.
   void cloneWaiting(const QueuedClone& queued) {
-    const KvDbEntityPtr entity = isLoneEntity(queued) ? KvDbEntity::cast(queued.id.openObject()) : nullptr;
+    const KvDbEntityPtr entity = isLoneEntity(queued) ? KvDbEntity::cast(kvdbOpenUnlessErased(queued.id)) : nullptr;
     const KvDbBlockTableRecordPtr block =
-        entity.isNull() ? nullptr : KvDbBlockTableRecord::cast(entity->blockId().openObject());
+        entity.isNull() ? nullptr : KvDbBlockTableRecord::cast(kvdbOpenUnlessErased(entity->blockId()));
     if (!block.isNull() && !block->isLayout()) {
       cloneNow({block->objectId(), true});
       if (const KvDbIdPair pair = kvdbPairOf(m_idMap, block->objectId()); !pair.isCloned() && pair.isOwnerXlated())
@@ -60,7 +61,7 @@ private:
 
   void cloneNow(const QueuedClone& queued) {
     if (!kvdbPairOf(m_idMap, queued.id).value().isNull()) return;
-    const KvDbObjectPtr object = queued.id.openObject();
+    const KvDbObjectPtr object = kvdbOpenUnlessErased(queued.id);
     if (object.isNull()) return;
     const KvDbObjectPtr owner = kvdbPairOf(m_idMap, object->ownerId()).value().openObject();
     const KvScopedValue deeper(m_depth, m_depth + 1);

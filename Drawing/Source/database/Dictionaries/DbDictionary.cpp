@@ -64,7 +64,7 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
   Impl::announceChange(this); // reactors may refuse the change before the object is added
   // A reactor may have added the dictionary to a database, or removed it.
   if (objectId().isNull() != ownId.isNull()) throw KvError(eNotInDatabase);
-  const KvDbObjectPtr former = getAt(name).openObject(KvDb::kForWrite); // stays open until it is erased
+  const KvDbObjectPtr former = kvdbOpenUnlessErased(getAt(name), KvDb::kForWrite); // stays open until it is erased
   if (!former.isNull() && former.get() != object) Impl::announceChange(former);
   if (object->isDBRO() && object->isWriteEnabled()) Impl::announceChange(object);
   const KvDbObjectId id = object->isDBRO() ? object->objectId() : kept->addKvDbObject(object, objectId());

@@ -30,8 +30,16 @@ bool kvdbKeepsReferences(const KvDbObject* user) {
          (drawing && (drawing->isDatabaseLoading() || drawing->isPerformingDbUndo()));
 }
 
+KvDbObjectPtr kvdbOpenUnlessErased(KvDbObjectId id, KvDb::OpenMode mode, bool openErased) {
+  KvDbObjectPtr object = id.openObject(mode, openErased);
+  if (!object.isNull() || id.isErased()) return object;
+  id.convertToRedirectedId();
+  return id.objectLeftOnDisk() ? id.safeOpenObject(mode, openErased) : nullptr;
+}
+
 bool kvdbRefersTo(KvDbObjectId id, const KvRxClass* cls) {
   id.convertToRedirectedId();
+  if (id.objectLeftOnDisk()) (void)kvdbOpenUnlessErased(id);
   if (id.isErased()) return false;
   const KvRxClass* own = id.objectClass();
   return cls == kClassOfOtherModule ? mayBeOfOtherModule(own) : own->isDerivedFrom(cls);

@@ -2,16 +2,19 @@
 // none. Check them here before you use or store them.
 #pragma once
 
-#include "DbObjectId.h"
+#include "DbObject.h"
 
-class KvDbObject;
+// Opens the object like openObject(), which also returns null if the object cannot be read from the file of a partially
+// opened drawing. This function then throws what reading has thrown. Use it where null is taken for "erased": in
+// copies, iterations, and before something missing is created.
+KvDbObjectPtr kvdbOpenUnlessErased(KvDbObjectId id, KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false);
 
 // For kvdbRefersTo and the functions below, in place of a class: cameras, backgrounds, sections and render presets
 // belong to other modules. The object may be of any class that the library does not know, or a placeholder.
 inline constexpr const KvRxClass* kClassOfOtherModule = nullptr;
 
 // Whether the id refers to an object of this class that is not erased. The object is not opened, since an application
-// may refuse that.
+// may refuse that. Throws if the object cannot be read.
 bool kvdbRefersTo(KvDbObjectId id, const KvRxClass* cls);
 
 // Whether the references of the object are being read, restored by undo or translated. They are stored as they are

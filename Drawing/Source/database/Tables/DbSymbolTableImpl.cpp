@@ -8,6 +8,7 @@
 #include "DbSymbolTableRecordImpl.h"
 #include "DbDwgFiler.h"
 #include "Objects/Conversion.h"
+#include "Objects/ReferenceCheck.h"
 #include "XRef/DbDrawingXrefs.h"
 #include <algorithm>
 
@@ -21,7 +22,7 @@ bool KvDbSymbolTableImpl::isValidRecordClass(const KvRxClass* cls) const {
 }
 
 bool KvDbSymbolTableImpl::isLiveRecord(KvDbObjectId id) const {
-  if (id.objectLeftOnDisk()) id.openObject(); // only then it is known whether the record is erased
+  if (id.objectLeftOnDisk()) (void)kvdbOpenUnlessErased(id); // only then it is known whether the record is erased
   if (id.isErased()) return false;
   id.convertToRedirectedId(); // the record of an xref may belong to the xref's drawing
   return id.isErased() || isValidRecordClass(id.objectClass());
@@ -29,7 +30,7 @@ bool KvDbSymbolTableImpl::isLiveRecord(KvDbObjectId id) const {
 
 // Empty for an object that does not belong in the table, so that it is not found.
 KvString KvDbSymbolTableImpl::nameOf(const KvDbObjectId& id) const {
-  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject(KvDb::kForRead, true));
+  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(kvdbOpenUnlessErased(id, KvDb::kForRead, true));
   return record.isNull() || !isValidRecordClass(record->isA()) ? KvString() : record->getName();
 }
 
@@ -189,7 +190,7 @@ void KvDbSymbolTableImpl::idTakenOver(const KvDbObjectId& record, const KvDbObje
 // change.
 
 void KvDbSymbolTableImpl::wrUndo(KvDbSymbolTable* table, UndoCode code, const KvDbObjectId& id) {
-  if (KvDbDwgFiler* undo = table->beginUndoRecord(KvDbSymbolTable::desc(), code)) undo->wrSoftPointerId(id);
+  if (const KvPartialRecord undo = table->beginUndoRecord(KvDbSymbolTable::desc(), code)) undo->wrSoftPointerId(id);
 }
 
 void KvDbSymbolTableImpl::checkNew(const KvDbSymbolTableRecord* record) const {
@@ -218,8 +219,8 @@ KvUInt32 KvDbSymbolTableImpl::reserve(const KvString& name) {
       m_items.pop_back();
       throw KvError_DuplicateRecordName(m_items[static_cast<size_t>(living)]);
     }
+    m_firstLivePosition[name] = position; // first, since memory may run out
     m_names.insert(name, position);
-    m_firstLivePosition[name] = position;
   } else {
     m_firstLivePosition.erase(name);
   }

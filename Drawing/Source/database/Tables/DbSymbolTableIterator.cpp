@@ -3,6 +3,7 @@
 #include "Module/ClassTable.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecord.h"
+#include "Objects/ReferenceCheck.h"
 #include <algorithm>
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbSymbolTableIterator, KvRxObject);
@@ -72,7 +73,7 @@ KvDbObjectId KvDbSymbolTableIterator::getRecordId() const {
 }
 
 KvDbSymbolTableRecordPtr KvDbSymbolTableIterator::getRecord(KvDb::OpenMode mode, bool openErasedRecord) const {
-  return KvDbSymbolTableRecord::cast(getRecordId().openObject(mode, openErasedRecord));
+  return KvDbSymbolTableRecord::cast(kvdbOpenUnlessErased(getRecordId(), mode, openErasedRecord));
 }
 
 // --- functions of the table

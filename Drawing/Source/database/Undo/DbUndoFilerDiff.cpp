@@ -1,5 +1,6 @@
 // Difference undo: the states that the undo history keeps in memory, and the records that replace them.
 #include "DbTransactImpl.h"
+#include "Objects/ReferenceCheck.h"
 
 namespace {
 KvDbStub* idOf(const KvDbObject* object) { return KvDbSystemInternals::getImpl(object)->objectId(); }
@@ -98,7 +99,8 @@ void KvDbTransactImpl::keepDiffBases(KvDbObject* object, bool isRecorded) {
 // The owner is a part of the object's state, although it is stored with the id.
 void KvDbObjectImpl::changeOwner(const KvDbObjectId& id, const KvDbObjectId& owner) {
   // Reading the object later would restore the old owner.
-  const KvDbObjectPtr kept = id->flags(kResolverMask) ? id.openObject(KvDb::kForRead, true) : KvDbObjectPtr();
+  const KvDbObjectPtr kept =
+      id->flags(kResolverMask) ? kvdbOpenUnlessErased(id, KvDb::kForRead, true) : KvDbObjectPtr();
   if (id->ownerId() == owner) return;
   KvDbTransactImpl* drawing = KvDbTransactImpl::getImpl(id.originalDatabase());
   const KvDbObject* object = id->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(id->getObjectPtr());

@@ -1,10 +1,15 @@
 // Drawings whose objects stay in the file until they are opened.
 #include "DbDatabaseReactor.h"
 #include "DbEntitySequence.h"
+#include "DbIdMapping.h"
+#include "DbSelectionSet.h"
 #include "DbSymUtl.h"
+#include "DbViewTable.h"
 #include "Database/DbDatabaseState.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DwgFiles.h"
+#include "Ge/KvGeExtents3d.h"
+#include "Ge/KvGeMatrix3d.h"
 #include "KvRxThreadPool.h"
 #include "SameDrawings.h"
 
@@ -226,6 +231,109 @@ TEST_F(DwgPartial, aReadThatFailsLeavesTheObjectInTheFile) {
   EXPECT_TRUE(drawing->isPartiallyOpened() && in(drawing, note).objectLeftOnDisk());
   drawing->closeInput();
   EXPECT_EQ(openAs<KvDbXrecord>(in(drawing, note))->rbChain()->getString(), L"keep dry");
+}
+
+TEST_F(DwgPartial, whatCannotBeReadIsNotTakenForErased) {
+  const auto modelOf = [](KvDbDatabase* drawing) {
+    return openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId(), KvDb::kForRead);
+  };
+  const auto idsOf = [&](KvDbDatabase* drawing) {
+    KvDbObjectIdArray ids;
+    for (const KvDbObjectId& id : lines) ids.append(in(drawing, id));
+    return ids;
+  };
+  const std::pair<const char*, std::function<void(KvDbDatabase * drawing, KvDbDatabase * other)>> kUses[] = {
+      {"iteration",
+       [&](KvDbDatabase* drawing, KvDbDatabase*) {
+         for (const KvDbEntityPtr entity : modelOf(drawing)->entities()) ASSERT_FALSE(entity.isNull());
+       }},
+      {"next entity",
+       [](KvDbDatabase* drawing, KvDbDatabase*) {
+         for (KvDbObjectId id = kvdbEntNext({}, drawing); !id.isNull();) id = kvdbEntNext(id, drawing);
+       }},
+      {"extents",
+       [&](KvDbDatabase* drawing, KvDbDatabase*) {
+         KvGeExtents3d extents;
+         (void)modelOf(drawing)->getGeomExtents(extents);
+       }},
+      {"selection",
+       [](KvDbDatabase* drawing, KvDbDatabase*) {
+         const KvGePoint3d corners[] = {{-9, -9, 0}, {99, 99, 0}};
+         KvDbSelectionSet::select(drawing->activeViewportId(), 2, corners, KvDbVisualSelection::kCrossing);
+       }},
+      {"wblock", [](KvDbDatabase* drawing, KvDbDatabase*) { drawing->wblock(); }},
+      {"wblock of a block", [](KvDbDatabase* drawing, KvDbDatabase*) { drawing->wblock(drawing->getModelSpaceId()); }},
+      {"wblock of objects", [&](KvDbDatabase* drawing, KvDbDatabase*) { drawing->wblock(idsOf(drawing), {}); }},
+      {"wblock into a drawing",
+       [&](KvDbDatabase* drawing, KvDbDatabase* other) {
+         drawing->wblock(other, idsOf(drawing), {}, KvDb::kDrcIgnore);
+       }},
+      {"insert as a block", [](KvDbDatabase* drawing, KvDbDatabase* other) { other->insert(L"Site", drawing); }},
+      {"insert", [](KvDbDatabase* drawing, KvDbDatabase* other) { other->insert(KvGeMatrix3d::kIdentity, drawing); }},
+      {"wblockCloneObjects",
+       [&](KvDbDatabase* drawing, KvDbDatabase* other) {
+         const KvDbIdMappingPtr map = KvDbIdMapping::createObject();
+         other->wblockCloneObjects(idsOf(drawing), other->getModelSpaceId(), *map, KvDb::kDrcIgnore);
+       }},
+      {"deepCloneObjects",
+       [&](KvDbDatabase* drawing, KvDbDatabase*) {
+         const KvDbIdMappingPtr map = KvDbIdMapping::createObject();
+         drawing->deepCloneObjects(idsOf(drawing), in(drawing, door), *map);
+       }},
+  };
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
+    FileParts parts(file(version));
+    parts.recordOf(lines[3]).back() ^= 1;
+    const std::string bytes = parts.file();
+    for (const auto& [name, use] : kUses) {
+      SCOPED_TRACE(std::to_string(version) + " " + name);
+      const KvDbDatabasePtr drawing = readPartially(bytes), other = services.createDatabase();
+      const DrawingImage before(other);
+      EXPECT_NE(failureOf([&, &use = use] { use(drawing, other); }).find("has a wrong CRC"), std::string::npos);
+      EXPECT_TRUE(sameDrawings(before, DrawingImage(other)));
+      EXPECT_TRUE(in(drawing, lines[3]).openObject().isNull());
+    }
+  }
+}
+
+TEST_F(DwgPartial, aFileThatSomebodyElseOverwritesIsNotCopiedInPart) {
+  for (int i = 0; i < 3000; ++i) add(KvDbLine::createObject());
+  const KvSmartPtr<KvMemoryStream> stream = streamOf(file());
+  const KvDbDatabasePtr drawing = services.readFile(stream.get(), false, true);
+  const std::string others(stream->length(), 'x');
+  stream->rewind();
+  stream->putBytes(others.data(), KvUInt32(others.size()));
+  EXPECT_THROW(drawing->wblock(), KvError);
+}
+
+TEST_F(DwgPartial, whatCannotBeReadIsNotReplaced) {
+  const KvDbObjectId north = addRecord<KvDbViewTableRecord>(database->getViewTableId(), L"North");
+  openAs(lines[1])->createExtensionDictionary();
+  const KvDbObjectId extension = openAs(lines[1])->extensionDictionary();
+  openAs<KvDbDictionary>(extension)->setAt(L"Notes", KvDbXrecord::createObject());
+  FileParts parts(file());
+  for (const KvDbObjectId& id : {north, extension, note}) parts.recordOf(id).back() ^= 1;
+  const KvDbDatabasePtr drawing = readPartially(parts.file());
+  const auto views = openAs<KvDbViewTable>(drawing->getViewTableId());
+  EXPECT_THROW(views->getAt(L"North"), KvError);
+  EXPECT_THROW(views->add(KvDbViewTableRecord::createObject()), KvError);
+  EXPECT_THROW(openAs(in(drawing, lines[1]))->createExtensionDictionary(), KvError);
+  EXPECT_THROW(openAs<KvDbDictionary>(in(drawing, folder))->setAt(L"First", KvDbXrecord::createObject()), KvError);
+  EXPECT_THROW(drawing->closeInput(), KvError);
+}
+
+TEST_F(DwgPartial, aReplacedBlockHasItsEntitiesAgainAfterUndo) {
+  for (const KvDb::DwgVersion version : kDwgVersions) {
+    const std::string bytes = file(version);
+    const KvDbDatabasePtr drawing = readPartially(bytes);
+    const KvDbBlockTableRecordPtr successor = KvDbBlockTableRecord::createObject();
+    successor->setName(L"Gate");
+    drawing->startUndoRecord();
+    openAs(in(drawing, door))->handOverTo(successor);
+    drawing->undo();
+    drawing->closeInput();
+    EXPECT_TRUE(sameDrawings(read(bytes), drawing)) << version;
+  }
 }
 
 TEST_F(DwgPartial, aReactorThatCannotBeReadIsPassedOver) {
