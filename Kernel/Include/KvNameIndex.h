@@ -23,7 +23,7 @@ public:
 
   size_t size() const { return m_size; }
   void clear() { *this = KvNameIndex(); }
-  void assign(std::vector<Entry> entries) { // in any order
+  void assign(std::vector<Entry> entries) { // in any order; if memory runs out, the index is incomplete
     clear();
     std::sort(entries.begin(), entries.end(),
               [](const Entry& a, const Entry& b) { return isBefore(a, b.beginning, b.key, b.id); });
@@ -136,11 +136,16 @@ private:
     return entry < m_runs[run - 1].size() ? Place{run - 1, entry} : Place{run, 0};
   }
 
+  // Memory may run out: what needs any comes before the first change.
   void insertAt(Place place, const KvString& key, KvUInt32 id) {
     if (m_runs.empty()) {
-      m_runs.emplace_back(); // without reserve(): most dictionaries hold only a few names
-      m_firsts.push_back(Entry{key, id});
-    } else if (place.entry == 0 && place.run > 0) { // between two runs: append to the first one
+      m_firsts.reserve(1);
+      m_runs.emplace_back(1, Entry{key, id}); // most dictionaries hold only a few names
+      m_firsts.push_back(m_runs.front().front());
+      ++m_size;
+      return;
+    }
+    if (place.entry == 0 && place.run > 0) { // between two runs: append to the first one
       place = {place.run - 1, m_runs[place.run - 1].size()};
     }
     if (m_runs[place.run].size() == kRunSize) place = split(place);
@@ -153,15 +158,21 @@ private:
   // Splits a full run into halves. If the new entry comes last, starts a new run instead, so that names inserted in
   // order leave full runs behind. Returns the new position of `place`.
   Place split(Place place) {
-    std::vector<Entry>& full = m_runs[place.run];
-    const size_t keep = place.entry == kRunSize ? kRunSize : kRunSize / 2;
     std::vector<Entry> tail;
     tail.reserve(kRunSize);
+    makeRoomForOne(m_firsts);
+    makeRoomForOne(m_runs);
+    std::vector<Entry>& full = m_runs[place.run];
+    const size_t keep = place.entry == kRunSize ? kRunSize : kRunSize / 2;
     std::move(full.begin() + keep, full.end(), std::back_inserter(tail));
     full.erase(full.begin() + keep, full.end());
     m_firsts.insert(m_firsts.begin() + place.run + 1, tail.empty() ? Entry{} : tail.front());
     m_runs.insert(m_runs.begin() + place.run + 1, std::move(tail));
     return place.entry < keep ? place : Place{place.run + 1, place.entry - keep};
+  }
+
+  template<class T> static void makeRoomForOne(std::vector<T>& list) {
+    if (list.size() == list.capacity()) list.reserve(2 * list.size());
   }
 
   std::vector<std::vector<Entry>> m_runs; // none is empty

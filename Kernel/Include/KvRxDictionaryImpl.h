@@ -45,9 +45,9 @@ public:
   bool resetKey(KvUInt32 id, const KvString& newKey) override {
     KvWriterLock lock(m_mutex);
     if (id >= m_items.size() || !m_items[id].stamp) return false;
+    m_index.insert(newKey, id); // first, since memory may run out
     m_index.remove(m_items[id].key, id);
     m_items[id].key = newKey;
-    m_index.insert(newKey, id);
     return true;
   }
   KvRxObjectPtr remove(KvUInt32 id) override {
@@ -100,6 +100,7 @@ protected: // for derived dictionaries that assign ids differently
   KvUInt32 nextId() {
     if (!m_freeIds.empty()) return m_freeIds.back();
     if (m_items.size() == m_items.capacity()) m_items.reserve(m_items.size() * 2 + 8);
+    m_freeIds.reserve(m_items.capacity()); // removing an item needs no memory
     return static_cast<KvUInt32>(m_items.size());
   }
   void takeNextId(const KvString& key) {

@@ -150,7 +150,7 @@ private:
   void setListed(const KvDbObjectId& id, bool isListed) { // undo stores only this id, not the list
     KvIndexedIds& ids = implOf<Impl>(this)->m_ids;
     if (id.isNull() || ids.contains(id) == isListed) return;
-    if (KvDbDwgFiler* undo = beginUndoRecord(desc(), isListed)) undo->wrSoftPointerId(id);
+    if (const KvPartialRecord undo = beginUndoRecord(desc(), isListed)) undo->wrSoftPointerId(id);
     isListed ? ids.append(id) : ids.remove(id);
   }
 };

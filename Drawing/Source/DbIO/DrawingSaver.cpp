@@ -88,7 +88,7 @@ public:
     m_pState->setSavingInPlace(m_isInPlace);
     if (!m_isInPlace || m_facts.saves().count == m_numSaves) return;
     KvDbFilerController::clearSameOnDiskFlagForNonOwnedObjects(m_pDatabase);
-    m_facts.savedFile = m_oldFile;
+    m_facts.savedFile.swap(m_oldFile);
   }
 
 private:
@@ -97,7 +97,7 @@ private:
   KvDbFileFacts& m_facts;
   const bool m_isInPlace;
   const KvInt32 m_numSaves;
-  const std::optional<KvDbSavedFile> m_oldFile;
+  std::optional<KvDbSavedFile> m_oldFile;
 };
 
 // Detaches the saver from the drawing and clears the marks that it has set there.

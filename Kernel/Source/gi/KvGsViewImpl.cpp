@@ -12,6 +12,7 @@
 #include "KvError.h"
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 #include <mutex>
 #include <unordered_set>
 
@@ -108,8 +109,11 @@ struct ViewsByDrawing {
   std::mutex mutex;
   std::unordered_map<const KvRxObject*, std::unordered_set<KvGsViewImpl*>> views;
 };
-ViewsByDrawing& viewsByDrawing() { // never destroyed: static variables of the application may hold views and drawings
-  static ViewsByDrawing& all = *new ViewsByDrawing;
+// Never destroyed: static variables of the application may hold views and drawings. It needs no memory, which may be
+// short when the first view is destroyed.
+ViewsByDrawing& viewsByDrawing() {
+  alignas(ViewsByDrawing) static std::byte place[sizeof(ViewsByDrawing)];
+  static ViewsByDrawing& all = *new (place) ViewsByDrawing;
   return all;
 }
 
@@ -142,9 +146,14 @@ void KvGsViewImpl::forgetObjectsOf(const KvRxObject* database) {
   std::erase_if(m_roots, [&](const Root& root) { return isGone(root.id); });
   for (KvDbStub** id : {&m_info.viewportObjectId, &m_visualStyle, &m_background})
     if (isGone(*id)) *id = nullptr;
+  if (std::ranges::none_of(std::as_const(m_frozenLayers), isGone)) return;
   KvArray<KvDbStub*> frozen;
-  for (KvDbStub* layer : std::as_const(m_frozenLayers))
-    if (!isGone(layer)) frozen.push_back(layer);
+  try {
+    for (KvDbStub* layer : std::as_const(m_frozenLayers))
+      if (!isGone(layer)) frozen.push_back(layer);
+  } catch (...) { // out of memory: layers of another drawing appear until the next update
+    frozen = {};
+  }
   m_frozenLayers = frozen;
 }
 

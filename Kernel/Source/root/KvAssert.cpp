@@ -34,7 +34,10 @@ void KvTrace(const KvChar* format, ...) {
   KvString text;
   va_list args;
   va_start(args, format);
-  text.formatV(format, args);
+  try {
+    text.formatV(format, args);
+  } catch (...) { // out of memory; destructors trace, too
+  }
   va_end(args);
   g_traceFunc.load()(text.c_str());
 }

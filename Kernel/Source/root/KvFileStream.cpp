@@ -125,8 +125,6 @@ void KvFileStream::waitForDisk() {
     throw KvError(eWriteFailed).attachPreviousError(systemError(m_path, errno));
 }
 
-void KvFileStream::removeFile() { unlink(kvRealPath(m_path).c_str()); }
-
 KvSmartPtr<KvStreamBuf> KvFileStream::open(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share,
                                            Kvg::FileCreationDisposition disposition) {
   FileHandle file(openRegularFile(path, openFlags(access, disposition)));

@@ -21,7 +21,6 @@ public:
   // is called. Null if no file can be created there. `name` stands for it in errors.
   KvSmartPtr<KvFileStream> newReplacement(const KvString& name) const;
   void takePlace();
-  void removeFile();
 
   KvString fileName() const override { return m_path; }
   bool isEof() const override { return !isBuffered(1) && m_position >= length(); }

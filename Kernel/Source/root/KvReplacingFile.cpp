@@ -2,8 +2,10 @@
 // its name, and have no operation that renames.
 #include "KvError.h"
 #include "KvFileStream.h"
+#include "KvPath.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
+#include <unistd.h>
 
 namespace {
 
@@ -12,7 +14,7 @@ public:
   KvReplacingFile(const KvString& path, KvCheckOfOldFile check) : m_path(path), m_check(std::move(check)) {}
   ~KvReplacingFile() override {
     m_pNew.release();
-    if (KvFileStream* file = m_isCreated ? ownStream() : nullptr) file->removeFile();
+    if (m_isCreated && ownStream()) unlink(m_target.c_str());
   }
 
   KvString fileName() const override { return m_path; }
@@ -37,12 +39,14 @@ private:
   KvSmartPtr<KvStreamBuf> m_pOld;  // locked against other writers
   KvSmartPtr<KvFileStream> m_pNew; // null if the old file is overwritten
   bool m_isCreated = false;        // by this object, so it is removed after a failure
+  std::string m_target;            // the native path
 };
 
 void KvReplacingFile::open() {
   if (!m_pOld.isNull()) return;
   KvRxSystemServices* system = kvrxSystemServices();
   const bool isMissing = system->fileStamp(m_path) == 0;
+  m_target = kvRealPath(m_path); // removing the file must need no memory
   // Fails if the file is write-protected or in use.
   const KvSmartPtr<KvStreamBuf> old =
       system->openFile(m_path, Kvg::kFileRead | Kvg::kFileWrite, Kvg::kShareDenyReadWrite, Kvg::kOpenAlways);
@@ -53,6 +57,7 @@ void KvReplacingFile::open() {
   }
   m_isCreated = isCreated;
   m_pOld = old;
+  if (isCreated) m_target = kvRealPath(m_path); // a link may have led to a missing file
   if (const KvFileStream* file = ownStream()) m_pNew = file->newReplacement(m_path);
 }
 

@@ -60,7 +60,7 @@ void KvStreamBuf::copyDataTo(KvStreamBuf* dest, KvUInt64 from, KvUInt64 to) {
     ~PositionKeeper() {
       try {
         stream.seek(static_cast<KvInt64>(position), KvDb::kSeekFromStart);
-      } catch (const KvError&) { // the stream has failed before and has already thrown
+      } catch (...) { // the stream has failed before and has already thrown
       }
     }
   } keeper{*this};

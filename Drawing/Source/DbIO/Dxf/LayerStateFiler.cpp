@@ -17,7 +17,7 @@ public:
   ~LayerStateFiler() override {
     try {
       flush();
-    } catch (const KvError&) { // call seek() to get the error
+    } catch (...) { // call seek() to get the error
       KV_FAIL();
     }
   }

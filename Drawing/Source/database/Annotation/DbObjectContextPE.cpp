@@ -115,7 +115,7 @@ KvResult KvDbObjectContextPE::setDefaultContext(KvDbObject* object, const KvDbOb
 // --- undo
 
 void kvdbWriteAnnotationUndo(KvDbObject* object, bool isAnnotative) {
-  if (KvDbDwgFiler* undo =
+  if (const KvPartialRecord undo =
           KvDbObjectImpl::beginForcedUndoRecord(object, KvDbObject::desc(), KvDbObjectImpl::kUndoAnnotation))
     undo->wrBool(isAnnotative);
 }

@@ -66,7 +66,7 @@ void KvDbBlockTableRecordImpl::storeName(const KvString& name) {
 }
 
 void KvDbBlockTableRecordImpl::setNameWithIndex(KvDbBlockTableRecord* block, const KvString& name) {
-  if (KvDbDwgFiler* undo = block->beginUndoRecord(KvDbBlockTableRecord::desc(), kUndoName))
+  if (const KvPartialRecord undo = block->beginUndoRecord(KvDbBlockTableRecord::desc(), kUndoName))
     undo->wrString(block->getName());
   implOf<Impl>(block)->restoreName(name);
 }

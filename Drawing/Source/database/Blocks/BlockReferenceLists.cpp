@@ -48,7 +48,7 @@ void KvDbBlockTableRecordImpl::insertReference(KvUInt32 place, const KvDbObjectI
 
 bool KvDbBlockTableRecordImpl::addReferenceId(KvDbBlockTableRecord* block, const KvDbObjectId& reference) {
   if (!block || reference.isNull()) return false;
-  if (KvDbDwgFiler* undo = beginUndo(block, kUndoReferenceAdded)) undo->wrSoftPointerId(reference);
+  if (const KvPartialRecord undo = beginUndo(block, kUndoReferenceAdded)) undo->wrSoftPointerId(reference);
   Impl* impl = implOf<Impl>(block);
   const KvDbObjectIdArray& ids = impl->m_references;
   impl->insertReference(impl->m_areReferencesSorted ? sortedPlace(ids, reference) : ids.size(), reference);
@@ -60,7 +60,7 @@ void KvDbBlockTableRecordImpl::removeReferenceId(KvDbBlockTableRecord* block, co
   if (!block || reference.isNull()) return;
   Impl* impl = implOf<Impl>(block);
   if (impl->findReference(reference) < 0) return;
-  KvDbDwgFiler* undo = beginUndo(block, kUndoReferenceRemoved);
+  const KvPartialRecord undo = beginUndo(block, kUndoReferenceRemoved);
   const long index = impl->findReference(reference); // reactors called by beginUndo may have changed the list
   if (undo) {
     undo->wrSoftPointerId(reference);
@@ -84,13 +84,13 @@ void KvDbBlockTableRecordImpl::replayReference(KvDbBlockTableRecord* block, Undo
   KvDbObjectIdArray& ids = impl->m_references;
   if (code == kUndoReferenceRestored) return removeReferenceId(block, reference);
   if (code == kUndoReferenceAdded) {
-    if (KvDbDwgFiler* redo = beginUndo(block, kUndoReferenceDropped)) redo->wrSoftPointerId(reference);
+    if (const KvPartialRecord redo = beginUndo(block, kUndoReferenceDropped)) redo->wrSoftPointerId(reference);
     if (const long index = search(ids, reference, ids.size()); index >= 0) ids.removeAt(static_cast<KvUInt32>(index));
     return;
   }
   const KvUInt32 index = code == kUndoReferenceRemoved ? static_cast<KvUInt32>(filer->rdInt32()) : ids.size();
   if (index >= ids.size() || !ids[index].isNull()) return static_cast<void>(addReferenceId(block, reference));
-  if (KvDbDwgFiler* redo = beginUndo(block, kUndoReferenceRestored)) redo->wrSoftPointerId(reference);
+  if (const KvPartialRecord redo = beginUndo(block, kUndoReferenceRestored)) redo->wrSoftPointerId(reference);
   ids.at(index) = reference;
   if (impl->m_pReferencePlaces) impl->m_pReferencePlaces->insert_or_assign(reference, index);
   impl->m_areReferencesSorted = false;

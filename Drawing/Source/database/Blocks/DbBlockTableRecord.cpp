@@ -103,7 +103,7 @@ KvDbDwgFiler* KvDbBlockTableRecordImpl::beginUndo(KvDbBlockTableRecord* block, U
 void KvDbBlockTableRecordImpl::recordAppend(KvDbBlockTableRecord* block, UndoCode code, const KvDbObjectId& id,
                                             bool hasDefinitions) {
   Impl* impl = implOf<Impl>(block);
-  if (KvDbDwgFiler* undo = beginUndo(block, code)) {
+  if (const KvPartialRecord undo = beginUndo(block, code)) {
     undo->wrBool(impl->hasFlag(kHasAttributeDefinitions));
     undo->wrHardPointerId(id);
   }
@@ -137,7 +137,7 @@ KvDbObjectId KvDbBlockTableRecord::appendKvDbEntity(KvDbEntity* entity) {
 
 void KvDbBlockTableRecordImpl::writeEntityListUndo(KvDbBlockTableRecord* block) {
   implOf<Impl>(block)->verifyContent();
-  if (KvDbDwgFiler* undo = beginUndo(block, kUndoEntityList)) implOf<Impl>(block)->writePartialUndo(undo);
+  if (const KvPartialRecord undo = beginUndo(block, kUndoEntityList)) implOf<Impl>(block)->writePartialUndo(undo);
 }
 
 void KvDbBlockTableRecordImpl::clearEntities(KvDbBlockTableRecord* block) {
@@ -301,6 +301,7 @@ KvResult KvDbBlockTableRecord::subErase(bool erasing) {
 }
 
 void KvDbBlockTableRecordImpl::beforeHandOver(KvDbObject* newObject) {
+  verifyContent(); // undo stores the list
   if (!isUndoing()) {
     if (KvDbBlockTableImpl::spaceNamed(m_baseName) != KvDbBlockTableImpl::kNoSpace) throw KvError(eReservedSpace);
     const KvDbBlockTableRecordPtr successor = KvDbBlockTableRecord::cast(newObject);

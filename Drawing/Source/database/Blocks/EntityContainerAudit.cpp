@@ -14,7 +14,7 @@ static constexpr KvInt16 kUndoSubentities = 4; // replayed by KvDbEntity::applyP
 
 void KvEntityContainer::recordListForUndo() {
   KvDbObject* owner = dbObjectImpl()->getObject();
-  if (KvDbDwgFiler* undo = KvDbObjectImpl::beginForcedUndoRecord(owner, KvDbEntity::desc(), kUndoSubentities))
+  if (const KvPartialRecord undo = KvDbObjectImpl::beginForcedUndoRecord(owner, KvDbEntity::desc(), kUndoSubentities))
     writePartialUndo(undo);
 }
 

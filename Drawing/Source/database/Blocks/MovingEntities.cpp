@@ -94,7 +94,7 @@ void Moves::findIndexes() {
 }
 
 void Moves::record(KvDatabaseUndoCode code, bool hasDefinitions) {
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(m_pTarget->database(), code)) {
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(m_pTarget->database(), code)) {
     undo->wrHardPointerId(m_pTarget->objectId());
     undo->wrBool(m_pTarget->hasAttributeDefinitions());
     undo->wrInt32(static_cast<KvInt32>(m_moves.size()));
@@ -186,7 +186,7 @@ void KvDbObjectImpl::wrEraseUndoHistory(const KvDbObjectId& id, const KvDbObject
   const KvDbBlockTableRecordPtr block = erasing ? KvDbBlockTableRecord::cast(ownerId.openObject()) : nullptr;
   const long position = block.isNull() ? -1 : implOf<Impl>(block)->getEntityPosition(id);
   const KvDbObjectPtr object = id.safeOpenObject(KvDb::kForWrite, true);
-  KvDbDwgFiler* undo = beginForcedUndoRecord(object, KvDbObject::desc(), erasing ? kUndoErased : kUndoUnerased);
+  const KvPartialRecord undo = beginForcedUndoRecord(object, KvDbObject::desc(), erasing ? kUndoErased : kUndoUnerased);
   if (!undo) return;
   undo->wrInt32(static_cast<KvInt32>(position));
   if (position >= 0) undo->wrHardPointerId(ownerId);

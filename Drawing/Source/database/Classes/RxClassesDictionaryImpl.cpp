@@ -42,9 +42,15 @@ void KvRxClassesDictionaryImpl::append(KvRxClass* cls, KvUInt32 number) {
   const KvUInt32 listedId = listed ? listed->id : kNoId, id = number - kFirstNumber;
   Item item = listed ? m_items[listedId] : Item{cls->name(), descriptionOf(cls)};
   item.stamp = m_nextStamp++;
-  m_items.resize(id); // skipped numbers have no class
-  m_items.push_back(item);
-  m_index.insert(item.key, id);
+  const size_t before = m_items.size();
+  try {
+    m_items.resize(id); // skipped numbers have no class
+    m_items.push_back(item);
+    m_index.insert(item.key, id);
+  } catch (...) { // out of memory
+    m_items.resize(before);
+    throw;
+  }
   if (listedId != kNoId) m_index.remove(item.key, listedId);
 }
 

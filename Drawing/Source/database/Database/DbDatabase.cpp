@@ -134,9 +134,10 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
       impl->setTransSavedIn(numActiveTransactions()); // undo removes it; no image of it is needed at this level
   } catch (...) {                                     // the object stays as it was
     impl->m_id.setNull();
-    impl->setDatabase(nullptr);
-    impl->nameXDataAppsFor(nullptr);
     pRec->setObject(nullptr);
+    KvFirstException ignored; // memory may be short
+    ignored.attempt([&] { impl->setDatabase(nullptr); });
+    ignored.attempt([&] { impl->nameXDataAppsFor(nullptr); });
     throw;
   }
   object->setOwnerId(ownerId);
@@ -158,7 +159,10 @@ KvDbObjectId KvDbDatabase::getKvDbObjectId(const KvDbHandle& handle, bool create
 
 void KvDbDatabaseState::startPaging() { static_cast<KvDbDatabaseImpl*>(this)->initializePaging(); }
 void KvDbDatabaseState::queueClosed(const KvDbObjectId& id) {
-  static_cast<KvDbDatabaseImpl*>(this)->enqueuePagingOnClose(id);
+  try {
+    static_cast<KvDbDatabaseImpl*>(this)->enqueuePagingOnClose(id);
+  } catch (...) { // out of memory: the object stays there until it closes again
+  }
 }
 
 // --- origin

@@ -172,14 +172,13 @@ KvDbDwgFiler* KvDbDictionaryImpl::wrUndo(KvDbDictionary* dictionary, UndoCode co
 }
 
 void KvDbDictionaryImpl::add(KvDbDictionary* dictionary, const KvString& key, const KvDbObjectId& id, size_t place) {
-  if (KvDbDwgFiler* undo = wrUndo(dictionary, kUndoAdded)) undo->wrString(key);
+  if (const KvPartialRecord undo = wrUndo(dictionary, kUndoAdded)) undo->wrString(key);
   implOf<KvDbDictionaryImpl>(dictionary)->insert(key, id, place);
 }
 
 void KvDbDictionaryImpl::replace(KvDbDictionary* dictionary, size_t place, const KvDbObjectId& id) {
-  KvDbDwgFiler* undo = wrUndo(dictionary, kUndoReplaced);
   KvDbDictionaryImpl* impl = implOf<KvDbDictionaryImpl>(dictionary);
-  if (undo) {
+  if (const KvPartialRecord undo = wrUndo(dictionary, kUndoReplaced)) {
     undo->wrString(impl->m_items[place].key);
     undo->wrHardPointerId(impl->m_items[place].val);
   }
@@ -188,9 +187,8 @@ void KvDbDictionaryImpl::replace(KvDbDictionary* dictionary, size_t place, const
 
 void KvDbDictionaryImpl::remove(KvDbDictionary* dictionary, KvInt64 place) {
   if (place == kNotFound) return;
-  KvDbDwgFiler* undo = wrUndo(dictionary, kUndoRemoved);
   KvDbDictionaryImpl* impl = implOf<KvDbDictionaryImpl>(dictionary);
-  if (undo) {
+  if (const KvPartialRecord undo = wrUndo(dictionary, kUndoRemoved)) {
     const KvDbDictItem& item = impl->m_items[static_cast<size_t>(place)];
     undo->wrString(item.key);
     undo->wrHardPointerId(item.val);
@@ -210,7 +208,7 @@ bool KvDbDictionaryImpl::rename(KvDbDictionary* dictionary, const KvString& oldK
   if (rival != found) remove(dictionary, rival);
   const size_t place = static_cast<size_t>(found);
   const KvDbDictItem item = impl->m_items[place];
-  if (KvDbDwgFiler* undo = wrUndo(dictionary, kUndoRenamed)) {
+  if (const KvPartialRecord undo = wrUndo(dictionary, kUndoRenamed)) {
     undo->wrString(item.key);
     undo->wrString(newKey);
   }

@@ -6,7 +6,7 @@ KvDbXrecDxfFiler::KvDbXrecDxfFiler(KvDbXrecord* xrecord, KvDbDatabase* database)
 KvDbXrecDxfFiler::~KvDbXrecDxfFiler() {
   try {
     if (push() != eOk) KV_FAIL();
-  } catch (const KvError&) { // call push() to get the error
+  } catch (...) { // call push() to get the error
     KV_FAIL();
   }
 }

@@ -252,7 +252,7 @@ enum UndoCode : KvInt16 { kUndoVisibility = 2, kUndoTempVisibility = 3, kUndoSub
 KvDb::Visibility visibilityOf(bool isInvisible) { return isInvisible ? KvDb::kInvisible : KvDb::kVisible; }
 
 void recordVisibility(KvDbEntity* entity, UndoCode code, bool wasInvisible) {
-  if (KvDbDwgFiler* undo = entity->beginUndoRecord(KvDbEntity::desc(), code)) undo->wrBool(wasInvisible);
+  if (const KvPartialRecord undo = entity->beginUndoRecord(KvDbEntity::desc(), code)) undo->wrBool(wasInvisible);
 }
 
 } // namespace

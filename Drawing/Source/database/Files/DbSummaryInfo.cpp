@@ -78,7 +78,7 @@ KvDbDatabaseSummaryInfoPtr kvdbGetSummaryInfo(KvDbDatabase* pDb) {
 }
 
 static void kvdbWriteSummaryInfoUndo(KvDbDatabase* database, const KvDbDatabaseSummaryInfo* info) {
-  KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoSummaryInfo);
+  const KvPartialRecord undo = kvdbBeginUndoRecord(database, kUndoSummaryInfo);
   if (!undo) return;
   for (const KvString& text : info->texts()) undo->wrString(text);
   undo->wrInt32(info->numCustomProperties());

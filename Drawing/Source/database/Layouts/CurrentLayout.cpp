@@ -83,7 +83,7 @@ void enterLayout(KvDbDatabase* database, const KvDbLayout* layout, const KvDbLay
   if (isModel != database->getTILEMODE()) kvdbAnnounceWillChange(database, KV_ANNOUNCED(TILEMODE));
   for (const KvVariable& variable : changing) kvdbAnnounceWillChange(database, variable);
 
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoCurrentLayout)) {
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(database, kUndoCurrentLayout)) {
     undo->wrSoftPointerId(database->currentLayoutId());
     undo->wrSoftPointerId(isModel || movesPaperSpace() ? database->getPaperSpaceId() : KvDbObjectId());
   }
@@ -125,7 +125,7 @@ void kvdbReplayCurrentLayout(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
 // --- records around a switch, by which undo and redo notify reactors when the switch is complete
 
 static void writeSwitchMark(KvDbDatabase* database, int code, const KvDbObjectId& from, const KvDbObjectId& to) {
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code)) {
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(database, code)) {
     undo->wrSoftPointerId(from);
     undo->wrSoftPointerId(to);
   }

@@ -111,7 +111,7 @@ void KvDbDatabase::renameLayout(const KvString& oldName, const KvString& newName
     Notices::fire(this, &Listener::abortLayoutRename, oldName, newName, id);
     throw;
   }
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(this, kUndoLayoutRenamed)) {
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(this, kUndoLayoutRenamed)) {
     undo->wrString(asStored);
     undo->wrString(newName);
   }

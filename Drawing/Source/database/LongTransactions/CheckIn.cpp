@@ -20,7 +20,7 @@ using Impl = KvDbLongTransactionImpl;
 void exchangeTransientReactors(const KvDbObject* a, const KvDbObject* b) {
   KvDbObjectImpl *implA = KvDbSystemInternals::getImpl(a), *implB = KvDbSystemInternals::getImpl(b);
   if (!implA->hasTransientReactors() && !implB->hasTransientReactors()) return;
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(a->database(), kUndoReactorsExchanged)) {
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(a->database(), kUndoReactorsExchanged)) {
     undo->wrSoftPointerId(a->objectId());
     undo->wrSoftPointerId(b->objectId());
   }

@@ -76,7 +76,7 @@ void KvDbLongTransactionImpl::setMember(KvDbLongTransaction* transaction, const 
   KvWorkSet& members = implOf<KvDbLongTransactionImpl>(transaction)->m_workSet;
   const int before = members.flagsOf(id);
   if (before == flags) return;
-  if (KvDbDwgFiler* undo = beginForcedUndoRecord(transaction, KvDbLongTransaction::desc(), kUndoMember)) {
+  if (const KvPartialRecord undo = beginForcedUndoRecord(transaction, KvDbLongTransaction::desc(), kUndoMember)) {
     undo->wrSoftPointerId(id);
     undo->wrInt32(before);
   }

@@ -212,7 +212,7 @@ bool KvDbObject::isAProxy() const { return m_pImpl->isAProxy(); }
 
 void KvDbObject::setOwnerId(const KvDbObjectId& owner) {
   const KvDbSameGraphics same(m_pImpl);
-  if (KvDbDwgFiler* undo = beginUndoRecord(desc(), KvDbObjectImpl::kUndoOwner))
+  if (const KvPartialRecord undo = beginUndoRecord(desc(), KvDbObjectImpl::kUndoOwner))
     undo->wrSoftPointerId(m_pImpl->ownerId());
   m_pImpl->setOwnerId(owner);
 }

@@ -45,7 +45,8 @@ void KvDbObjectImpl::changePersistentReactors(KvDbObject* object, const KvDbObje
   const KvDbSameGraphics same(impl);
   announceChange(object);
   if (object->hasPersistentReactor(id) == add) return; // a reactor has made the change already
-  if (KvDbDwgFiler* undo = object->beginUndoRecord(KvDbObject::desc(), add ? kUndoReactorAdded : kUndoReactorRemoved))
+  if (const KvPartialRecord undo =
+          object->beginUndoRecord(KvDbObject::desc(), add ? kUndoReactorAdded : kUndoReactorRemoved))
     undo->wrSoftPointerId(id);
   if (add)
     impl->ownExtras().persistentReactors.append(id);

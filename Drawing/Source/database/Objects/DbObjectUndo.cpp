@@ -25,8 +25,8 @@ void KvDbObjectImpl::wrEraseUndo(KvDbObject* object, bool erased) {
   const int code = isAppend ? (erased ? kUndoUnappended : kUndoAppended) : (erased ? kUndoErased : kUndoUnerased);
   // undo and redo record it even if the object has an image in this step
   const bool isReplay = KvDbDatabaseState::getImpl(object->m_pImpl->database())->isPerformingDbUndo();
-  KvDbDwgFiler* undo = isReplay ? beginForcedUndoRecord(object, KvDbObject::desc(), code)
-                                : object->beginUndoRecord(KvDbObject::desc(), code);
+  const KvPartialRecord undo = isReplay ? beginForcedUndoRecord(object, KvDbObject::desc(), code)
+                                        : object->beginUndoRecord(KvDbObject::desc(), code);
   if (undo && !isAppend) undo->wrInt32(-1); // -1: it has no position in a block
 }
 
@@ -35,10 +35,10 @@ static KvProxyStuff* stuffOfProxy(KvDbObjectImpl* impl) { return impl->isAProxy(
 void KvDbObjectImpl::wrHandOverUndo(KvDbObject* oldObject) {
   std::optional<KvDbUndoImage> image;
   if (KvDbTransactImpl::getImpl(oldObject->database())->dueUndoFiler()) image.emplace(oldObject);
-  KvDbDwgFiler* undo = beginForcedUndoRecord(oldObject, KvDbObject::desc(), kUndoHandOver);
+  const KvPartialRecord undo = beginForcedUndoRecord(oldObject, KvDbObject::desc(), kUndoHandOver);
   if (!undo) return;
   KvDbTransactImpl::getImpl(oldObject->database())->keepDisplaced(oldObject);
-  static_cast<KvDbUndoFiler*>(undo)->wrClass(oldObject->isA());
+  undo.undoFiler()->wrClass(oldObject->isA());
   if (const KvProxyStuff* stuff =
           stuffOfProxy(oldObject->m_pImpl)) // a proxy cannot be added to a database without its class
     undo->wrString(stuff->representedClass.isNull() ? KvString() : stuff->representedClass->name());
@@ -51,11 +51,13 @@ void KvDbObjectImpl::wrHandOverUndo(KvDbObject* oldObject) {
 
 void KvDbObjectImpl::wrSwapUndo(KvDbObject* object, const KvDbObjectId& other, bool xData, bool extDict) {
   const int code = kUndoSwap + (xData ? 1 : 0) + (extDict ? 2 : 0);
-  if (KvDbDwgFiler* undo = beginForcedUndoRecord(object, KvDbObject::desc(), code)) undo->wrSoftPointerId(other);
+  if (const KvPartialRecord undo = beginForcedUndoRecord(object, KvDbObject::desc(), code))
+    undo->wrSoftPointerId(other);
 }
 
 void KvDbObjectImpl::wrXDataUndo(KvDbObject* object) {
-  if (KvDbDwgFiler* undo = object->beginUndoRecord(KvDbObject::desc(), kUndoXData)) object->m_pImpl->dwgOutXData(undo);
+  if (const KvPartialRecord undo = object->beginUndoRecord(KvDbObject::desc(), kUndoXData))
+    object->m_pImpl->dwgOutXData(undo);
 }
 
 void KvDbObjectImpl::undoErase(KvDbObject* object, bool erasing) {
@@ -114,7 +116,7 @@ void KvDbObjectImpl::undoXlateIds(KvDbObject* object, KvDbDwgFiler* filer) {
   KvDbUndoXlateFiler translator;
   translator.setDatabase(database());
   for (KvDbObjectId from; !(from = filer->rdSoftPointerId()).isNull();) translator.ids[from] = filer->rdSoftPointerId();
-  if (KvDbDwgFiler* redo = beginForcedUndoRecord(object, KvDbObject::desc(), kUndoXlateIds)) {
+  if (const KvPartialRecord redo = beginForcedUndoRecord(object, KvDbObject::desc(), kUndoXlateIds)) {
     for (const auto& [from, to] : translator.ids) {
       redo->wrSoftPointerId(to);
       redo->wrSoftPointerId(from);

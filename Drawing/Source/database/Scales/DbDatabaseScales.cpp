@@ -16,7 +16,7 @@ constexpr KvVariable kCurrentScaleVariable{L"CANNOSCALE", kUndoAnnotationScale,
 // Records the id of the scale object, whose name may have changed by the time the record is replayed. A scale without
 // an object in this drawing is restored from its values.
 void recordCurrentScale(KvDbDatabase* database) {
-  KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoAnnotationScale);
+  const KvPartialRecord undo = kvdbBeginUndoRecord(database, kUndoAnnotationScale);
   if (!undo) return;
   const KvDbAnnotationScalePtr scale = KvDbDrawingSettings::of(database).getCANNOSCALE();
   const KvDbAnnotationScaleImpl old = scale.isNull() ? KvDbAnnotationScaleImpl() : KvDbAnnotationScaleImpl::of(scale);

@@ -41,7 +41,7 @@ double KvDbScale::scale() const {
 void KvDbScale::setScaleName(const KvString& name) {
   Impl* impl = implOf<Impl>(this);
   if (name == impl->m_values.name) return;
-  if (KvDbDwgFiler* undo = beginUndoRecord(desc(), kUndoScaleName)) undo->wrString(impl->m_values.name);
+  if (const KvPartialRecord undo = beginUndoRecord(desc(), kUndoScaleName)) undo->wrString(impl->m_values.name);
   impl->m_values.name = name;
   impl->updateCollections();
 }

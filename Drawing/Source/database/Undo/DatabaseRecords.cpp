@@ -42,7 +42,7 @@ bool changeUcs(KvDbDatabase* database, int code, const Ucs& ucs) {
     KvDbDatabaseReactors::fire_headerSysVarWillChange(database, name);
     kvdbTellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
   });
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code)) {
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(database, code)) {
     old = storedUcs(variables, isPaper); // again: reactors may have changed it
     undo->wrPoint3d(old.origin);
     undo->wrVector3d(old.xAxis);
@@ -88,7 +88,7 @@ static void tellApplicationOfChange(KvDbDatabase* database, const KvString& name
 }
 
 void kvdbWriteSysVarGroupUndo(KvDbDatabase* database, const KvString& name, bool before) {
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, before ? kUndoGroupWillChange : kUndoGroupChanged))
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(database, before ? kUndoGroupWillChange : kUndoGroupChanged))
     undo->wrString(name);
 }
 
@@ -105,7 +105,7 @@ void kvdbReplaySysVarGroup(KvDbDatabase* database, int code, KvDbDwgFiler* filer
 namespace {
 
 void writeRedirection(KvDbDatabase* database, KvInt16 code, const KvDbObjectId& id) {
-  KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code);
+  const KvPartialRecord undo = kvdbBeginUndoRecord(database, code);
   if (!undo) return;
   undo->wrSoftPointerId(id);
   undo->wrSoftPointerId(static_cast<KvDbStub*>(id->getData(kRedirectionData)));
@@ -136,7 +136,7 @@ void kvdbWriteRedirectionRemovedUndo(KvDbDatabase* database, const KvDbObjectId&
 
 void kvdbWriteDimVarsUndoRecord(KvDbDatabase* database, KvResBufPtr chain) {
   KV_ASSERT(!chain.isNull());
-  KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoDimensionVariables);
+  const KvPartialRecord undo = kvdbBeginUndoRecord(database, kUndoDimensionVariables);
   for (KvResBufPtr item = undo ? chain : nullptr; !item.isNull(); item = item->next())
     kvdbDwgOutResBufChain(undo, item);
 }
@@ -174,7 +174,7 @@ template<class T, class Write>
 void changeNamed(KvDbDatabase* database, const KvString& name, KvInt16 code, T& stored, T value, Write write) {
   const KvDbDatabasePtr kept(database);
   kvdbTellApplicationBeforeChange(database, name); // it can refuse the change
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code)) write(undo, stored);
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(database, code)) write(undo, stored);
   stored = std::move(value);
   tellApplicationOfChange(database, name);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "DbDatabase.h"
+#include "PartialRecord.h"
 
 enum KvDatabaseUndoCode : KvInt16 {
 #define KV_DATABASE_RECORD(name, code, replay) name = code,

@@ -3,6 +3,7 @@
 #include "DbHostAppServices.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "KvFirstException.h"
+#include "PartialRecord.h"
 #include <atomic>
 #include <typeinfo>
 
@@ -95,6 +96,16 @@ void KvDbUndoFilerImpl::endStep() {
   emptyStream();
   KvDbTransactImpl::getImpl(database())->forgetSavedImages();
 }
+
+KvPartialRecord::KvPartialRecord(KvDbDwgFiler* undoFiler)
+    : m_pFiler(static_cast<KvDbUndoFilerImpl*>(undoFiler)), m_record(m_pFiler ? m_pFiler->lastRecord() : -1),
+      m_exceptions(std::uncaught_exceptions()) {}
+
+KvPartialRecord::~KvPartialRecord() {
+  if (m_pFiler && std::uncaught_exceptions() > m_exceptions) m_pFiler->noteCutRecord(m_record);
+}
+
+KvPartialRecord::operator KvDbDwgFiler*() const { return m_pFiler; }
 
 void KvDbUndoFilerImpl::dropCutRecord() {
   if (!stream().hasFailed()) return;

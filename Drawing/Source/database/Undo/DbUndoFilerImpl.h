@@ -31,6 +31,7 @@ public:
   void setBuffer(const KvSmartPtr<KvStreamBuf>& buffer);
   void clear();
   bool hasFailed() const { return m_hasFailed; }
+  void noteFailure() { m_hasFailed = true; } // until something is written
   void forgetFailure() { m_hasFailed = false; }
 
   KvUInt64 tell() const { return m_pBuffer->tell(); }
@@ -77,6 +78,14 @@ public:
   KvInt64 levelStart() {                                 // position for rollBack of a transaction that starts now
     dropCutRecord();
     return position();
+  }
+  void wrString(const KvString& text) override {
+    stream().noteFailure(); // converting the text needs memory
+    KvDbDwgCopyFiler::wrString(text);
+  }
+  KvInt64 lastRecord() const { return m_lastRecord; }
+  void noteCutRecord(KvInt64 record) { // does nothing if others have been written after it
+    if (record == m_lastRecord) stream().noteFailure();
   }
   void dropLastRecord();                                      // of the open step, if it has any
   bool isStepOpen() const { return m_lastRecord >= 0; }       // and has a record

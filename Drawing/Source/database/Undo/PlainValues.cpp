@@ -10,30 +10,35 @@ KvDbHardOwnershipId* ownIdNamed(KvDbDatabase* database, const KvString& name) {
   return KvDbDrawingTables::of(database).tableId(name);
 }
 
-KvStoredValue exchange(KvDbDatabase* database, const KvString& name, const KvStoredValue& value) {
-  if (KvDbHardOwnershipId* id = ownIdNamed(database, name)) {
-    const KvDbObjectId old = *id;
-    *id = std::get<KvDbObjectId>(value);
-    KvDbDrawingTables::of(database).forgetStandardRecords();
-    KvDbDrawingDictionaries::of(database).forgetStandardDictionaries();
-    return KvStoredValue(std::in_place_type<KvDbObjectId>, old);
-  }
+const KvStoredVariable& variableNamed(const KvString& name) {
   const KvStoredVariable* variable = kvdbFindStoredVariable(name);
   if (!variable) throw KvError(eKeyNotFound);
-  KvDbDrawingSettings& settings = KvDbDrawingSettings::of(database);
-  const KvStoredValue old = variable->get(settings);
-  variable->set(settings, value);
-  return old;
+  return *variable;
+}
+
+KvStoredValue stored(KvDbDatabase* database, const KvString& name) {
+  if (const KvDbHardOwnershipId* id = ownIdNamed(database, name))
+    return KvStoredValue(std::in_place_type<KvDbObjectId>, *id);
+  return variableNamed(name).get(KvDbDrawingSettings::of(database));
+}
+
+void store(KvDbDatabase* database, const KvString& name, const KvStoredValue& value) {
+  KvDbHardOwnershipId* const id = ownIdNamed(database, name);
+  if (!id) return variableNamed(name).set(KvDbDrawingSettings::of(database), value);
+  *id = std::get<KvDbObjectId>(value);
+  KvDbDrawingTables::of(database).forgetStandardRecords();
+  KvDbDrawingDictionaries::of(database).forgetStandardDictionaries();
 }
 
 void change(KvDbDatabase* database, const KvString& name, const KvStoredValue& value) {
-  KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoPlainValue);
-  const KvStoredValue old = exchange(database, name, value);
-  if (!undo) return;
-  undo->wrString(name);
-  const KvDbObjectId* id = std::get_if<KvDbObjectId>(&old);
-  undo->wrBool(id != nullptr);
-  id ? undo->wrHardPointerId(*id) : undo->wrInt64(std::get<KvInt64>(old));
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(database, kUndoPlainValue)) {
+    const KvStoredValue old = stored(database, name);
+    const KvDbObjectId* id = std::get_if<KvDbObjectId>(&old);
+    undo->wrString(name);
+    undo->wrBool(id != nullptr);
+    id ? undo->wrHardPointerId(*id) : undo->wrInt64(std::get<KvInt64>(old));
+  }
+  store(database, name, value);
 }
 
 } // namespace

@@ -85,7 +85,8 @@ template<class T> T kvdbReadUndoValue(KvDbDwgFiler& filer) {
 }
 
 template<class T> void kvdbRecordForUndo(KvDbDatabase& database, const KvVariable& variable, const T& oldValue) {
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(&database, variable.undoCode)) kvdbWriteUndoValue(*undo, oldValue);
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(&database, variable.undoCode))
+    kvdbWriteUndoValue(*undo, oldValue);
 }
 
 // Reactors can refuse the change, so they are notified before it is recorded. If they change the value themselves,

@@ -55,7 +55,7 @@ constexpr KvUInt16 kLoadStates[] = {KvDbBlockTableRecordImpl::kXrefLoadFailed,
 // Takes the undo image first, so that it does not mark a block without a drawing as resolved.
 void kvdbWriteXrefBlockUndo(KvDbBlockTableRecord* block) {
   const KvDbBlockTableRecordImpl* impl = writing<KvDbBlockTableRecordImpl>(block);
-  KvDbDwgFiler* undo = kvdbBeginUndoRecord(block->database(), kUndoXrefBlock);
+  const KvPartialRecord undo = kvdbBeginUndoRecord(block->database(), kUndoXrefBlock);
   if (!undo) return;
   undo->wrSoftPointerId(block->objectId());
   undo->wrAddress(impl->m_pXrefDatabase.get());
@@ -99,7 +99,7 @@ KvXrefLink readLink(KvDbDwgFiler* filer, KvDbDatabase* host, KvDbDatabase* refer
 } // namespace
 
 void kvdbWriteXrefLinkUndo(KvDbDatabase* host, KvDbDatabase* reference, int code) {
-  KvDbDwgFiler* undo = kvdbBeginUndoRecord(host, code);
+  const KvPartialRecord undo = kvdbBeginUndoRecord(host, code);
   if (!undo) return;
   const KvXrefLink& link = KvDbDrawingXrefs::of(reference).link();
   undo->wrAddress(reference);
@@ -134,14 +134,14 @@ void kvdbReplayXrefLink(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
 namespace {
 
 void writeSharedStep(KvDbDatabase* host, int code, const KvDbObjectId& block, KvInt64 number) {
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(host, code)) {
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(host, code)) {
     undo->wrSoftPointerId(block);
     undo->wrInt64(number);
   }
 }
 
 void numberSharedStep(KvDbDatabase* reference, KvInt64 number) {
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(reference, kUndoSharedStep)) undo->wrInt64(number);
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(reference, kUndoSharedStep)) undo->wrInt64(number);
 }
 
 // An application may have changed the drawing of the xref since, or may be changing it.
@@ -187,7 +187,7 @@ void kvdbReplayXrefStep(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
 
 void kvdbWriteLongTransactionUndo(KvDbDatabase* database, const KvDbObjectId& id) {
   KvDbObjectId& current = KvDbDrawingXrefs::of(database).longTransactionId;
-  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoLongTransaction)) undo->wrSoftPointerId(current);
+  if (const KvPartialRecord undo = kvdbBeginUndoRecord(database, kUndoLongTransaction)) undo->wrSoftPointerId(current);
   current = id;
   kvdbWatchNewEntities(database, !id.isNull());
 }
