@@ -1,6 +1,7 @@
 // Texts, attributes and dimension styles as annotative objects. A text has the same place at each annotation scale, and
 // another height.
 #include "Annotation/AnnotativeMark.h"
+#include "Annotation/ShownSpace.h"
 #include "DbBlockReference.h"
 #include "DbDimStyleTable.h"
 #include "DbObjectContextPE.h"
@@ -41,7 +42,7 @@ void KvDbTextImpl::copyFromContextData(KvDbObject*, const KvDbObjectContextData*
 
 bool KvDbTextImpl::drawInWorld(KvGiWorldDraw* draw, const KvString& text) const {
   const bool isScaled = dependsOnView();
-  if (isScaled && !draw->isMeasuring() && draw->regenType() < kRegenForExtents) return false; // drawn in each view
+  if (isScaled && !kvdbIsForAllViews(draw)) return false; // drawn in each view
   this->draw(draw, text, isScaled ? currentSize() : 1);
   return true;
 }

@@ -1,3 +1,4 @@
+#include "DbIdMapping.h"
 #include "DbProxyObject.h"
 #include "DbVisualStyle.h"
 #include "Files.h"
@@ -91,6 +92,39 @@ TEST_F(Layouts, aStyleThatOnlyAPageSetupHasIsSaved) {
       openAs<KvDbDictionary>(database->getVisualStyleDictionaryId(true))->setAt(L"*", KvDbVisualStyle::createObject());
   EXPECT_EQ(addSetup()->setShadePlot(Page::kVisualStyle, style), eOk);
   EXPECT_FALSE(throughFile(database, {})->getKvDbObjectId(style.getHandle()).isErased());
+}
+
+// The other drawing has a visual style "Shaded" of its own.
+TEST_F(Layouts, copiesInAnotherDrawingArePlottedWithTheSameVisualStyle) {
+  const KvDbObjectId styles = database->getVisualStyleDictionaryId(true);
+  const KvDbObjectId ours = openAs<KvDbDictionary>(styles)->setAt(L"Ours", KvDbVisualStyle::createObject());
+  for (const KvDbObjectId& style : {ours, styleNamed(L"Shaded")}) {
+    const KvDbPlotSettingsPtr setup = addSetup();
+    EXPECT_EQ(setup->setShadePlot(Page::kVisualStyle, style), eOk);
+    const KvDbObjectId viewport = addViewport(first);
+    openAs<KvDbViewport>(viewport)->setShadePlot(KvDbViewport::kVisualStyle, style);
+    const KvDbDatabasePtr other = services.createDatabase();
+    const KvDbIdMappingPtr copies = KvDbIdMapping::createObject();
+    copies->setDestDb(other);
+    database->wblockCloneObjects({setup->objectId()}, other->getPlotSettingsDictionaryId(true), *copies,
+                                 KvDb::kDrcIgnore);
+    const auto nameOf = [&](const KvDbObjectId& copied) {
+      const KvDbDictionaryPtr theirs = other->getVisualStyleDictionaryId(false).safeOpenObject();
+      return copied.database() == other.get() ? theirs->nameAt(copied).toUtf8() : "none";
+    };
+    const std::string expected = style == ours ? "Ours" : "Shaded";
+    KvDbIdPair pair(setup->objectId());
+    ASSERT_TRUE(copies->lookup(pair));
+    EXPECT_EQ(nameOf(KvDbPlotSettingsPtr(pair.value().safeOpenObject())->shadePlotId()), expected);
+    database->wblockCloneObjects({viewport}, other->getPaperSpaceId(), *copies, KvDb::kDrcIgnore);
+    pair = KvDbIdPair(viewport);
+    ASSERT_TRUE(copies->lookup(pair));
+    EXPECT_EQ(nameOf(KvDbViewportPtr(pair.value().safeOpenObject())->shadePlotId()), expected);
+
+    EXPECT_EQ(edit(first)->setShadePlot(Page::kVisualStyle, style), eOk);
+    const KvDbDatabasePtr whole = database->wblock();
+    EXPECT_EQ(look(whole->findLayoutNamed(L"Layout1"))->shadePlotId().database(), whole.get());
+  }
 }
 
 TEST_F(Layouts, undoBringsErasedPageSetupsBackThoughOthersWereAskedFor) {

@@ -5,13 +5,31 @@
 #include "DbLayout.h"
 #include "DbObjectContextPE.h"
 #include "DbScale.h"
+#include "DbViewport.h"
+#include "DbViewportTable.h"
 #include "Entities/DbEntityImpl.h"
 #include "Entities/EntityChecks.h"
 #include "Gi/KvGiContext.h"
 #include "Gi/KvGiViewportDraw.h"
 #include "Plot/DbPlotSettingsImpl.h"
+#include "ShownSpace.h"
 #include "XrefScales.h"
 #include <cmath>
+
+KvDbObjectId kvdbViewportOf(const KvGiCommonDraw* draw) {
+  const auto* inView = dynamic_cast<const KvGiViewportDraw*>(draw);
+  return inView ? inView->viewportObjectId() : nullptr;
+}
+
+bool kvdbIsForAllViews(const KvGiCommonDraw* draw) {
+  return draw->regenType() >= kRegenForExtents || (draw->isMeasuring() && kvdbViewportOf(draw).isNull());
+}
+
+bool kvdbShowsLayout(const KvGiCommonDraw* draw, const KvDbDatabase* drawing) {
+  const KvDbObjectPtr viewport = kvdbViewportOf(draw).openObject();
+  if (!KvDbViewport::cast(viewport).isNull()) return true;
+  return KvDbViewportTableRecord::cast(viewport).isNull() && !drawing->getTILEMODE();
+}
 
 namespace {
 
@@ -21,15 +39,17 @@ KvSmartPtr<KvDbAnnotationScale> scaleNamed(const KvDbDatabase* drawing, const Kv
   return drawing->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION)->getContext(name);
 }
 
-bool showsAllScales(const KvDbDatabase* drawing) {
-  if (drawing->getTILEMODE()) return drawing->getANNOALLVISIBLE();
-  const KvDbBlockTableRecordPtr paper = KvDbBlockTableRecord::cast(drawing->getPaperSpaceId().openObject());
+bool showsAllScales(const KvGiCommonDraw* draw, const KvDbDatabase* drawing) {
+  if (!kvdbShowsLayout(draw, drawing)) return drawing->getANNOALLVISIBLE();
+  const KvDbViewportPtr viewport = KvDbViewport::cast(kvdbViewportOf(draw).openObject());
+  const KvDbObjectId block = viewport.isNull() ? drawing->getPaperSpaceId() : viewport->ownerId();
+  const KvDbBlockTableRecordPtr paper = KvDbBlockTableRecord::cast(block.openObject());
   const KvDbLayoutPtr layout = paper.isNull() ? nullptr : KvDbLayout::cast(paper->getLayoutId().openObject());
   return !layout.isNull() && layout->annoAllVisible();
 }
 
 bool isShownAtOtherScales(KvGiCommonDraw* draw, const KvDbDatabase* drawing, const KvDbObject* object) {
-  if (draw->regenType() >= kRegenForExplode || showsAllScales(drawing)) return true;
+  if (draw->regenType() >= kRegenForExplode || showsAllScales(draw, drawing)) return true;
   const KvSmartPtr<KvDbAnnotativeObjectPE> extension = KvDbAnnotativeObjectPE::cast(object);
   return !extension.isNull() && extension->forceAnnoAllVisible(object);
 }
@@ -40,7 +60,7 @@ KvDbAnnotationScalePtr kvdbGetCurrentContext(KvGiCommonDraw* draw, const KvDbObj
   const KvDbDatabasePtr drawing = drawingOf(draw);
   if (drawing.isNull()) return nullptr;
   const auto* inView = dynamic_cast<const KvGiViewportDraw*>(draw);
-  if (inView && draw->regenType() < kRegenForSavedGraphics && !drawing->getTILEMODE())
+  if (inView && draw->regenType() < kRegenForSavedGraphics && kvdbShowsLayout(draw, drawing))
     if (const KvDbObjectPtr scale = KvDbObjectId(inView->viewport().annotationScaleId()).openObject(); !scale.isNull())
       if (const KvDbAnnotationScalePtr found = scaleNamed(drawing, KvSmartPtr<KvDbScale>(scale)->scaleName());
           !found.isNull())

@@ -13,6 +13,7 @@
 #include "Objects/ReferenceCheck.h"
 #include "Scales/DbDrawingScales.h"
 #include "Viewports/DbViewportImpl.h"
+#include "ShownSpace.h"
 #include "XrefScales.h"
 #include <cmath>
 
@@ -208,7 +209,8 @@ std::optional<KvBlockPlacement> Impl::placementIn(KvGiCommonDraw* draw, const Kv
   }
   if (kvdbIsPaperOriented(block)) {
     const auto* inView = dynamic_cast<const KvGiViewportDraw*>(draw);
-    const bool isInLayout = showsLayout(kvdbDisplayingDrawing(database()));
+    const KvDbDatabase* drawing = kvdbDisplayingDrawing(database());
+    const bool isInLayout = drawing && kvdbShowsLayout(draw, drawing);
     shown.rotation =
         uprightRotation(m_normal, inView && isInLayout ? inView->viewport().upVector() : KvGeVector3d::kYAxis);
   }

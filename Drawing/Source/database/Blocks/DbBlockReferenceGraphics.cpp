@@ -1,6 +1,7 @@
 // Drawing blocks and block references, their extents, and selection of entities in them.
 #include "DbAttribute.h"
 #include "DbBlockReferenceImpl.h"
+#include "Annotation/ShownSpace.h"
 #include "Entities/EntityChecks.h"
 #include "DbBlockTableRecordImpl.h"
 #include "DbDatabase.h"
@@ -223,8 +224,8 @@ static bool drawsOnlyBox(const KvDbBlockReference* reference, const KvDbBlockRef
 bool KvDbBlockReference::subWorldDraw(KvGiWorldDraw* draw) const {
   const Impl* impl = reading<Impl>(this);
   const KvDbBlockTableRecordPtr block = impl->getBlock();
-  const bool isMeasuring = draw->isMeasuring() || draw->regenType() >= kRegenForExtents;
-  if (!isMeasuring && !block.isNull() && impl->dependsOnView(block)) return false; // draws itself in each view
+  if (!kvdbIsForAllViews(draw) && !block.isNull() && impl->dependsOnView(block))
+    return false; // draws itself in each view
   if (!drawsOnlyBox(this, impl, block, draw, &draw->geometry())) impl->draw(this, draw, &draw->geometry());
   return true;
 }

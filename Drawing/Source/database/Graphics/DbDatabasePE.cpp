@@ -286,9 +286,9 @@ KvRxObjectPtr KvDbDatabasePE::getGeoData(const Object* db, const KvGsDevice* dev
     view->clientViewInfo(info);
     const bool isFromAbove =
         !view->isPerspective() && (view->position() - view->target()).isParallelTo(KvGeVector3d::kZAxis);
-    const KvDbLayoutPtr layout = KvDbLayout::cast(drawing->currentLayoutId().openObject());
-    const bool isPaper = !KvGsPaperLayoutHelper::cast(device).isNull() && !layout.isNull() &&
-                         layout->overallVportId() == info.viewportObjectId;
+    const KvSmartPtr<KvGsPaperLayoutHelper> sheet = KvGsPaperLayoutHelper::cast(device);
+    const KvDbLayoutPtr layout = sheet.isNull() ? nullptr : KvDbLayout::cast(sheet->layoutId().openObject());
+    const bool isPaper = !layout.isNull() && layout->overallVportId() == info.viewportObjectId;
     if (!isFromAbove || !KvDbObjectId(info.viewportObjectId).isValid() || isPaper) return nullptr;
   }
   return KvDbDatabase::desc()->getX(KvDbBaseGeoDataExportPE::desc());

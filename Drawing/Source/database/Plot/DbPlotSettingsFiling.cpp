@@ -2,9 +2,11 @@
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbPlotSettingsImpl.h"
+#include "DbVisualStyle.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "Files/IdsInFiles.h"
 #include "Objects/ObjectAudit.h"
+#include "Objects/ReferenceCheck.h"
 
 namespace {
 
@@ -34,6 +36,11 @@ bool hasOwnShading(const KvPlotValues& values) {
 }
 
 } // namespace
+
+void kvdbReportShading(KvDbDwgFiler* filer, const KvDbObjectId& id) {
+  if (filer->filerType() == KvDbFiler::kWblockCloneFiler && kvdbRefersTo(id, KvDbVisualStyle::desc()))
+    filer->addReference(id, KvDb::kHardPointerRef);
+}
 
 void KvDbPlotSettingsImpl::readPlotViewName(const KvString& name, const KvDbFiler* filer) {
   setPlotViewName(name, filer->database());
@@ -65,6 +72,7 @@ void KvDbPlotSettings::dwgOutFields(KvDbDwgFiler* filer) const {
   filer->wrString(it.m_currentStyleSheet);
   filer->wrInt16(it.m_stdScaleType);
   writePlotNumbers(filer, {it.m_stdScale, it.m_paperImageOrigin.x, it.m_paperImageOrigin.y});
+  kvdbReportShading(filer, it.m_shadePlotId);
   if (version <= KvDb::vAC15) return;
   filer->wrInt16(it.m_shadePlot);
   filer->wrInt16(it.m_shadePlotResLevel);

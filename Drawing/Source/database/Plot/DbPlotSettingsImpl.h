@@ -35,6 +35,7 @@ struct KvPlotValues {
   void setPlotFlag(PlotFlag bit, bool on) {
     m_plotLayoutFlags = static_cast<KvUInt16>(on ? m_plotLayoutFlags | bit : m_plotLayoutFlags & ~bit);
   }
+  bool hasPaper() const { return m_paper.width > 0 && m_paper.height > 0; }
   double plotScale() const; // paper units per drawing unit; 1 if the stored values are invalid
   void storeStandardScale(KvDbPlotSettings::StdScaleType type); // the type must be a valid one
   void storeCustomScale(double paperUnits, double drawingUnits);
@@ -100,4 +101,7 @@ std::optional<bool> kvdbPlotsAsWireframe(const KvDbObjectId& shadePlotId);
 bool kvdbIsShadedByObject(KvDbPlotSettings::ShadePlotType type); // by a visual style or a render preset
 // kvdbCheckReference for the id of a visual style or render preset.
 KvResult kvdbCheckShading(KvDbObject* user, KvDbObjectId& id);
+// For page setups and viewports, which refer to the visual style of their plots by a soft pointer: reports it to the
+// filer, so that copies in another drawing do not lose it.
+void kvdbReportShading(KvDbDwgFiler* filer, const KvDbObjectId& id);
 bool kvdbIsXDataSwitchOn(const KvDbObject* object, const KvChar* app); // whether its first value is the integer 1

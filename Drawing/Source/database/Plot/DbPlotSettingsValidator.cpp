@@ -88,8 +88,11 @@ static bool canPlot(const Setup* settings, Setup::PlotType type) {
 
 KvResult Validator::setPlotType(Setup* settings, Setup::PlotType type) {
   return changeGeometry(settings, settings && canPlot(settings, type), [&](KvPlotValues& it) {
-    it.m_plotType = type;
+    const bool isOther = std::exchange(it.m_plotType, type) != type;
     if (type != Setup::kLayout) return;
+    // these have been calculated for the former area, and would displace the layout
+    if (isOther) it.m_paperImageOrigin = {};
+    if (it.hasPlotFlag(KvPlotValues::kCentered)) it.m_plotOrigin = {};
     it.setPlotFlag(KvPlotValues::kCentered, false);
     if (it.hasPlotFlag(KvPlotValues::kStandardScale) && it.m_stdScaleType == Setup::kScaleToFit)
       it.m_stdScale = it.m_customScaleNumerator = it.m_customScaleDenominator = 1;

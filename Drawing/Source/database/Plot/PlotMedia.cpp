@@ -49,10 +49,14 @@ KvDbPlotMediaInfo ownPaper(const KvPlotValues& setup) {
   return mediaInfo(kOwnPaperName, localName, paper, units);
 }
 
-// Keeps the user's choice of inches or millimetres, whichever unit the paper is defined in.
+// Keeps the user's choice of inches or millimetres, whichever unit the paper is defined in. The inches of a page setup
+// that has had no paper yet are not a choice.
 Setup::PlotPaperUnits unitsWith(const Setup* settings, Setup::PlotPaperUnits ofPaper) {
   if (!settings->database() || ofPaper == Setup::kPixels) return ofPaper;
-  if (settings->plotPaperUnits() != Setup::kPixels) return settings->plotPaperUnits();
+  const KvPlotValues& former = *reading<KvDbPlotSettingsImpl>(settings);
+  const bool isChosen = former.m_plotPaperUnits == Setup::kMillimeters ||
+                        (former.m_plotPaperUnits == Setup::kInches && former.hasPaper());
+  if (isChosen) return former.m_plotPaperUnits;
   return settings->database()->getMEASUREMENT() == KvDb::kEnglish ? Setup::kInches : Setup::kMillimeters;
 }
 

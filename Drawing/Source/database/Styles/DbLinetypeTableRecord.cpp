@@ -128,7 +128,11 @@ KvResult KvDbLinetypeTableRecord::subErase(bool erasing) {
 // For an xref, the size on the paper of its host drawing.
 double KvDbLinetypeTableRecordImpl::currentFactor(const KvDbDatabase* drawing) {
   if (drawing && !drawing->xrefBlockId().isNull()) drawing = drawing->xrefBlockId().database();
-  if (!drawing || !drawing->getTILEMODE() || !drawing->getMSLTSCALE()) return 1;
+  return drawing && drawing->getTILEMODE() ? modelFactor(drawing) : 1;
+}
+
+double KvDbLinetypeTableRecordImpl::modelFactor(const KvDbDatabase* drawing) {
+  if (!drawing->getMSLTSCALE()) return 1;
   const KvDbAnnotationScalePtr current = KvDbDrawingScales::of(drawing).currentScale(KvDbDrawingScales::kPlainScale);
   double scale = 0;
   return !current.isNull() && current->getScale(scale) == eOk && std::abs(scale) > 1e-10 ? 1 / scale : 1;

@@ -22,7 +22,8 @@ public:
   // The pattern for the graphics layer. One without dashes has the length 0.
   static KvGiLinetype pattern(const KvDbLinetypeTableRecord* record);
   // The factor by which patterns in model space are enlarged to keep their size on paper (MSLTSCALE).
-  static double currentFactor(const KvDbDatabase* drawing);
+  static double currentFactor(const KvDbDatabase* drawing); // 1 on a layout
+  static double modelFactor(const KvDbDatabase* drawing);   // whichever tab is current
 
   KvString m_comments;
   char m_alignment = kNormal;

@@ -4,6 +4,7 @@
 #include "DbDxfFiler.h"
 #include "DbViewportImpl.h"
 #include "Filers/DwgFields.h"
+#include "Plot/DbPlotSettingsImpl.h"
 
 // --- DWG
 
@@ -86,6 +87,7 @@ void fileFields(KvDwgFields file, ViewportData& data) {
 void KvDbViewport::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbEntity::dwgOutFields(filer);
   Impl* impl = implOf<Impl>(this);
+  kvdbReportShading(filer, impl->m_shadePlotId);
   fileFields(KvDwgFields::writer(filer), *impl);
   if (filer->filerType() == KvDbFiler::kPageFiler) filer->wrAddress(impl->m_gsView);
 }

@@ -8,9 +8,10 @@
 #include "Gi/KvAbstractViewPE.h"
 #include "Gs/KvGsClientViewInfo.h"
 #include "Gs/KvGsViewImpl.h"
-#include "GsLayoutHelper.h"
+#include "GsPaperLayoutHelperImpl.h"
 #include "Layouts/DbLayoutImpl.h"
 #include "Views/ViewportData.h"
+#include "WindowLineweights.h"
 #include <algorithm>
 #include <cmath>
 
@@ -83,7 +84,9 @@ public:
   }
 
   void aim(KvGsView* view, KvUInt32 extentsFlags);
-  KvGsDCRect place(KvGsDCRect& clip) const; // of the whole plot; `clip` is the part of it that can be printed
+  // Returns the rectangle of the whole plot, and adapts the view to it. `clip` is the part of it that can be printed.
+  KvGsDCRect place(KvGsView* view, KvGsDCRect& clip) const;
+  double scale() const { return m_scale; }
 
 private:
   bool showsLayout() const { return m_values.m_plotType == KvDbPlotSettings::kLayout; }
@@ -102,6 +105,7 @@ private:
     return m_values.m_plotType == KvDbPlotSettings::kView ? m_values.m_plotViewId.safeOpenObject()
                                                           : openShownViewport(m_pLayout);
   }
+  void widen(KvGsView* view, const KvGsDCRect& plot, const KvGePoint2d& min, const KvGePoint2d& max) const;
   PlottedField field(const KvDbObject* view, const KvGsView* shown, KvUInt32 extentsFlags) const;
 
   const KvDbLayout* m_pLayout;
@@ -184,8 +188,20 @@ void Plot::aim(KvGsView* shown, KvUInt32 extentsFlags) {
   if (m_values.hasPlotFlag(KvPlotValues::kCentered)) m_origin = (room - m_size * m_scale) / 2;
 }
 
+// At a fixed scale, the rectangle contains all dots that the plot touches. The field of the view becomes larger by as
+// much, so that each line keeps its length and its place. All arguments are in device units.
+void Plot::widen(KvGsView* view, const KvGsDCRect& plot, const KvGePoint2d& min, const KvGePoint2d& max) const {
+  const double perUnit = m_perMillimeter * m_scale * m_values.millimetersPerPaperUnit();
+  const KvGeVector2d size(double(plot.max.x) - plot.min.x, double(plot.max.y) - plot.min.y);
+  const KvGeVector2d shift = (KvGePoint2d(plot.min.x, plot.min.y) + size / 2 - (min + (max - min) / 2)) / perUnit;
+  const KvGeVector3d inEye = KvGeVector3d(shift.x, shift.y, 0) * (isUpsideDown() ? -1 : 1);
+  const KvGeVector3d moved = view->viewingMatrix().inverse() * inEye;
+  view->setView(view->position() + moved, view->target() + moved, view->upVector(), size.x / perUnit, size.y / perUnit,
+                view->isPerspective() ? KvGsView::kPerspective : KvGsView::kParallel);
+}
+
 // A plot that is turned by 180 degrees begins at the upper right corner, and its rectangle is reversed.
-KvGsDCRect Plot::place(KvGsDCRect& clip) const {
+KvGsDCRect Plot::place(KvGsView* view, KvGsDCRect& clip) const {
   const auto inDeviceUnits = [this](double length) { return std::trunc(length * m_perMillimeter); };
   const KvGeVector2d size = m_size * m_scale;
   const bool isReversed = isUpsideDown();
@@ -195,8 +211,16 @@ KvGsDCRect Plot::place(KvGsDCRect& clip) const {
   const KvGeVector2d origin = isReversed ? -m_origin : m_origin;
   min += origin;
   max += origin;
-  const KvGsDCRect plot =
+  KvGsDCRect plot =
       kvgsRounded({inDeviceUnits(min.x), inDeviceUnits(min.y), inDeviceUnits(max.x), inDeviceUnits(max.y)});
+  if (!showsLayout() && !isFitted() && m_scale > 0) {
+    min = min * m_perMillimeter;
+    max = max * m_perMillimeter;
+    constexpr double kSame = 1e-6; // dots
+    plot = kvgsRounded(
+        {std::floor(min.x + kSame), std::floor(min.y + kSame), std::ceil(max.x - kSame), std::ceil(max.y - kSame)});
+    widen(view, plot, min, max);
+  }
   if (!showsLayout())
     clip = {std::max(clip.min.x, plot.min.x), std::max(clip.min.y, plot.min.y), std::min(clip.max.x, plot.max.x),
             std::min(clip.max.y, plot.max.y)};
@@ -213,7 +237,10 @@ void kvdbApplyLayoutSettings(KvGsDCRect& clip, KvGsDevice* device, KvDbDatabase*
   const KvDbLayoutPtr layout = openShownLayout(device, drawing);
   Plot plot(layout, dpi);
   plot.aim(view, extentsFlags);
-  device->onSize(plot.place(clip));
+  if (auto* sheet = dynamic_cast<KvGsPaperLayoutHelperImpl*>(device)) sheet->setPlotScale(plot.scale());
+  device->onSize(plot.place(view, clip));
+  if (layout->modelType() && device->userGiContext()->isPlotGeneration())
+    view->setLineweightToDcScale(kvdbLineweightScale(view, drawing, layout, true, plot.scale()));
 }
 
 void kvdbZoomToExtents(const KvGsDCRect& size, KvGsDevice* device, KvDbDatabase* drawing, KvGeBoundBlock3d& extents,

@@ -5,6 +5,7 @@
 #include "DrawingWindows.h"
 #include "Gs/KvGsClientViewInfo.h"
 #include "KvFirstException.h"
+#include "Styles/DbLinetypeTableRecordImpl.h"
 #include <algorithm>
 
 KvGsLayoutHelperInt::KvGsLayoutHelperInt(KvGsDevice* device, const KvDbObjectId& layout)
@@ -118,6 +119,11 @@ void KvGsLayoutHelperInt::prepareUpdate() {
     if (showsModelSpace(m_pDevice->viewAt(i))) views.push_back(m_pDevice->viewAt(i));
   if (!active.isNull() && !showsModelSpace(active)) active.release();
   m_geoDisplay.update(*m_pDevice, *m_pDrawing, views, active, m_pModel, used->isPlotGeneration());
+}
+
+double KvGsLayoutHelperInt::linetypeCorrection(bool isModel) const {
+  using Linetype = KvDbLinetypeTableRecordImpl;
+  return (isModel ? Linetype::modelFactor(m_pDrawing) : 1) / Linetype::currentFactor(m_pDrawing);
 }
 
 // --- views and their viewports

@@ -18,6 +18,10 @@ struct KvGsLinkedView {
   bool wasAddedLater = false; // after the first update; see ViewportFilter
   bool isShown = true;        // as the window last showed or hid it
   bool isClipped = false;     // by the window
+  struct LinetypeScale {
+    double own = 1; // as the application has set it
+    double correction = 1, corrected = 1;
+  } linetypeScale; // of a view of model space
 };
 
 class KvGsLayoutHelperInt {
@@ -53,6 +57,8 @@ protected:
   void unlinkAll();
   void relink();
   void prepareUpdate(); // settings that apply to all views
+  // Linetypes have the size for the current tab. Returns the factor that gives them their size in this window.
+  double linetypeCorrection(bool isModel) const;
 
   KvDbObjectId m_layoutId;
   std::vector<KvGsLinkedView> m_views; // in the order of the device

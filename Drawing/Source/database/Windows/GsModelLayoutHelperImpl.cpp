@@ -22,6 +22,7 @@ void KvGsModelLayoutHelperImpl::addViews() {
   for (const KvDbObjectId& id : table->ids()) {
     const KvDbViewportTableRecordPtr viewport = KvDbViewportTableRecord::cast(id.openObject());
     if (viewport.isNull() || !KvDbSymUtil::isViewportActiveName(viewport->getName())) continue;
+    if (used->isPlotGeneration() && id != table->getActiveViewportId()) continue; // each would fill the whole plot
     KvGsClientViewInfo info;
     used->fillGsClientViewInfo(id, info);
     const KvGsViewPtr view = createView(&info, false);
@@ -52,8 +53,23 @@ void KvGsModelLayoutHelperImpl::update(const KvGsDCRect* part) {
     for (const KvGsLinkedView& linked : m_views) setLineweights(linked.view, now);
     m_lineweights = now;
   }
+  correctLinetypes();
   prepareUpdate();
   Base::update(part);
+}
+
+// On top of what the application has set.
+void KvGsModelLayoutHelperImpl::correctLinetypes() {
+  const double correction = linetypeCorrection(true);
+  for (KvGsLinkedView& linked : m_views) {
+    KvGsLinkedView::LinetypeScale& scale = linked.linetypeScale;
+    const double now = linked.view->linetypeScaleMultiplier();
+    if (now == scale.corrected && correction == scale.correction) continue;
+    if (now != scale.corrected) scale.own = now;
+    scale.correction = correction;
+    linked.view->setLinetypeScaleMultiplier(scale.own * correction);
+    scale.corrected = linked.view->linetypeScaleMultiplier();
+  }
 }
 
 // --- lineweights

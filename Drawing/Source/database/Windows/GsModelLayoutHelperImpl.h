@@ -16,9 +16,10 @@ private:
     double scale = 0.55;
     bool operator==(const Lineweights&) const = default;
   };
-  void addViews() override; // one for each model-space viewport
+  void addViews() override; // one for each model-space viewport, but in a plot only for the active one
   void copyCamera(KvGsView* view, const KvDbObject* viewport) const override;
   void followLayout() override;
+  void correctLinetypes();
   void setLineweights(KvGsView* view, const Lineweights& lineweights) const;
   Lineweights currentLineweights() const;
   KvLayoutHelperState state() const override;

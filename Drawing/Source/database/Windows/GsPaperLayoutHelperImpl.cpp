@@ -6,6 +6,7 @@
 #include "Graphics/ClippingBoundaryBuilder.h"
 #include "Graphics/GiFilteredContextForDbDatabase.h"
 #include "Gs/KvGsClientViewInfo.h"
+#include "Gs/KvGsViewImpl.h"
 #include "KvFirstException.h"
 #include "Viewports/DbViewportImpl.h"
 #include "WindowLineweights.h"
@@ -182,8 +183,9 @@ static void show(KvGsLinkedView& linked, bool on) {
 
 void Window::placeViews(const KvDbLayout* layout) {
   const bool isPlot = context()->isPlotGeneration();
-  const double lineweights =
-      layout && (isPlot || drawing()->getLWDISPLAY()) ? kvdbLineweightScale(m_pPaper, drawing(), layout, isPlot) : 0;
+  const double lineweights = layout && (isPlot || drawing()->getLWDISPLAY())
+                                 ? kvdbLineweightScale(m_pPaper, drawing(), layout, isPlot, isPlot ? m_plotScale : 0)
+                                 : 0;
   std::vector<KvViewportFilter::Candidate> viewports;
   for (KvGsLinkedView& linked : m_views) {
     const KvDbViewportPtr viewport = layout ? KvDbViewport::cast(linked.viewport.openObject()) : KvDbViewportPtr();
@@ -194,7 +196,7 @@ void Window::placeViews(const KvDbLayout* layout) {
       linked.view->setLineweightToDcScale(lineweights);
     }
     if (linked.view == m_pPaper) {
-      linked.view->setLinetypeScaleMultiplier(1);
+      linked.view->setLinetypeScaleMultiplier(linetypeCorrection(false));
       show(linked, !viewport.isNull());
     } else if (linked.isInDevice) {
       if (!viewport.isNull()) placeViewport(linked, viewport, layout->getPSLTSCALE());
@@ -208,7 +210,8 @@ void Window::placeViews(const KvDbLayout* layout) {
 void Window::placeViewport(KvGsLinkedView& linked, const KvDbViewport* viewport, bool scalesLinetypes) {
   linked.view->setViewport(KvDbViewportImpl::placeOnDevice(viewport, m_pPaper->worldToDeviceMatrix()));
   const bool isScaled = scalesLinetypes && viewport->width() > 0;
-  linked.view->setLinetypeScaleMultiplier(isScaled ? linked.view->fieldWidth() / viewport->width() : 1);
+  linked.view->setLinetypeScaleMultiplier(linetypeCorrection(false) *
+                                          (isScaled ? linked.view->fieldWidth() / viewport->width() : 1));
   clip(linked, viewport);
 }
 
@@ -251,6 +254,11 @@ void Window::prepareOverlay(const KvDbLayout* layout) {
   m_pPaper->frozenLayers(frozen);
   m_pOverlay->setFrozenLayers(frozen);
   m_pOverlay->setLineweightToDcScale(m_pPaper->lineweightToDcScale());
+  m_pOverlay->setLinetypeScaleMultiplier(m_pPaper->linetypeScaleMultiplier());
+  m_pOverlay->setMode(m_pPaper->mode());
+  m_pOverlay->setVisualStyle(m_pPaper->visualStyle());
+  const KvGsViewImplPtr paper = KvGsViewImpl::cast(m_pPaper), overlay = KvGsViewImpl::cast(m_pOverlay);
+  if (!paper.isNull() && !overlay.isNull()) overlay->setPlotTransparency(paper->plotTransparency());
 }
 
 void Window::removeOverlay() {

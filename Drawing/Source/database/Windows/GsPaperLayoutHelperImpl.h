@@ -29,6 +29,7 @@ public:
                          KvUInt32 value) override {
     m_filter.set(filter, branch, mode, value);
   }
+  void setPlotScale(double scale) { m_plotScale = scale; }
 
 private:
   // --- following the drawing
@@ -62,4 +63,5 @@ private:
   KvGsViewPtr m_pOverlay;         // draws the entities of the paper over the viewports; null if it is not needed
   std::set<KvDbObjectId> m_known; // viewports that have had a view. The application may have removed it.
   KvViewportFilter m_filter;
+  double m_plotScale = 0; // paper units per drawing unit; 0: as in the page setup
 };

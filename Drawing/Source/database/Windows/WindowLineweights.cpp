@@ -16,12 +16,12 @@ static double pixelsPerUnit(const KvGsView* view) {
 }
 
 double kvdbLineweightScale(const KvGsView* view, const KvDbDatabase* drawing, const KvDbPlotSettings* setup,
-                           bool isPlot) {
+                           bool isPlot, double plotScale) {
   const double perUnit = 0.01 * pixelsPerUnit(view);
   if (!setup) return drawing->getMEASUREMENT() == KvDb::kEnglish ? perUnit / kMillimetersPerInch : perUnit;
   if (isPlot && !setup->printLineweights()) return 0;
   const KvPlotValues& values = *reading<KvDbPlotSettingsImpl>(setup);
-  const double scale = std::abs(values.plotScale());
+  const double scale = std::abs(plotScale != 0 ? plotScale : values.plotScale());
   const bool isScaled = (isPlot && setup->scaleLineweights()) || scale <= 1e-10; // files may contain a scale of 0
   return perUnit / (isScaled ? 1 : scale) / values.millimetersPerPaperUnit();
 }
