@@ -165,6 +165,9 @@ protected:
   bool m_keepsBlockNumbers = false; // data that is kept unread contains names of anonymous blocks
 
 private:
+  void loadApplicationOf(const KvProxyClass& cls);
+  void respell(KvProxyClass& cls);
+
   KvDbDatabase* m_pDatabase = nullptr; // not owned
   KvDb::DwgVersion m_dwgVersion = KvDb::kDHL_CURRENT;
   KvDb::MaintReleaseVer m_maintVersion = KvDb::kMReleaseCurrent;
@@ -175,6 +178,10 @@ private:
   KvMutex m_idListMutex, m_proxyRefMutex, m_pmMutex;
   std::vector<bool> m_classMtAware;
   std::set<KvUInt32> m_losses;
+  // for addClass: the names in the class dictionary when it had this size, and the applications that were looked for
+  std::set<KvString, KvString::lessnocase> m_registeredClasses;
+  KvUInt32 m_numRegistered = 0;
+  std::set<KvString> m_requestedApps;
   int m_numThreads = 1;
   bool m_isPartiallyOpened = false, m_allowsCPConversion = false, m_isXref = false;
   bool m_usesMTEngine = false, m_isMTMode = false;

@@ -53,6 +53,20 @@ TEST_F(Host, loadsTheApplicationOfClassesThatHaveObjects) {
   EXPECT_EQ(kvdbClassByName(L"Wheel"), Wheel::desc());
 }
 
+TEST_F(Host, spellsClassesAsTheApplicationThatItLoadsForThem) {
+  services.setDEMANDLOAD(3);
+  const KvDbDatabasePtr drawing = services.createDatabase(false);
+  Loader loader(drawing);
+  for (const auto& [name, app, spelled] : {std::tuple(L"TYRE", L"Tyres", L"TYRE"), {L"WHEEL", L"Wheels", L"Wheel"}}) {
+    const KvSmartPtr<KvProxyClass> cls = KvProxyClass::createObject();
+    cls->setName(name);
+    cls->setAppName(app);
+    cls->setNumObjects(1);
+    loader.addClass(cls, -1);
+    EXPECT_EQ(cls->name(), spelled);
+  }
+}
+
 TEST_F(Host, loadsTheModuleForDimensionsWithNewDrawingsIfItIsRequired) {
   for (const bool isRequired : {false, true}) {
     services.setRecomputeDimBlocksRequired(isRequired);

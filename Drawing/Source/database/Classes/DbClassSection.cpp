@@ -107,21 +107,29 @@ void KvDbFilerController::loadClasses(KvDbDwgFiler& filer, KvUInt64 endPosition)
   }
 }
 
-// Class entries name their application as "name|description", possibly in double quotes.
-static void loadApplicationOf(const KvProxyClass& cls) {
+// Class entries name their application as "name|description", possibly in double quotes. Newer programs list hundreds
+// of classes of a few applications, and each search for one reads the disk.
+void KvDbFilerController::loadApplicationOf(const KvProxyClass& cls) {
   KvString name = cls.appName();
   name.trimLeft(L'"');
   if (const int bar = name.find(L'|'); bar >= 0) name = name.left(bar);
   name.trimRight(L'"').trimLeft().trimRight();
+  if (m_requestedApps.contains(name)) return;
   kvrxDynamicLinker()->loadApp(name, true, true);
+  m_requestedApps.insert(name);
 }
 
 // Corrects the case of the class name, since the drawing's list ignores case but the class dictionary does not.
 // Otherwise the class would be found when the drawing is written, but not when it is read.
-static void respell(KvProxyClass& cls) {
+void KvDbFilerController::respell(KvProxyClass& cls) {
   if (kvdbClassByName(cls.name())) return;
-  for (const auto it = kvrxClassDictionary()->newIterator(); !it->done(); it->next())
-    if (it->currentKey().iCompare(cls.name()) == 0) return cls.setName(it->currentKey());
+  const KvSmartPtr<KvRxDictionary> all = kvrxClassDictionary();
+  if (const KvUInt32 size = all->numEntries(); size != m_numRegistered) { // an application has added classes
+    m_registeredClasses.clear();
+    for (const auto it = all->newIterator(); !it->done(); it->next()) m_registeredClasses.insert(it->currentKey());
+    m_numRegistered = size;
+  }
+  if (const auto found = m_registeredClasses.find(cls.name()); found != m_registeredClasses.end()) cls.setName(*found);
 }
 
 void KvDbFilerController::addClass(KvProxyClass* cls, KvInt32 number) {
