@@ -23,6 +23,7 @@
 #include "KvRxClass.h"
 #include "KvRxDictionary.h"
 #include "KvToolKit.h"
+#include "ResBuf.h"
 #include "Timing.h"
 #include "XRefMan.h"
 #include <filesystem>
@@ -259,6 +260,14 @@ auto addViewports(Growing& in) {
   };
 }
 
+auto changeVisualStyle(Growing& in) {
+  in.addLines();
+  return [&in] {
+    for (int i = 0; i < in.count; ++i)
+      in.drawing->setSysVar(L"VSSILHWIDTH", KvResBuf::newRb(KvResBuf::kRtInt16, static_cast<KvInt16>(1 + i % 25)));
+  };
+}
+
 auto saveScalesForOldVersions(Growing& in) { // as objects of their own
   const KvDbTextPtr text = KvDbText::createObject();
   openAs<KvDbBlockTableRecord>(in.drawing->getModelSpaceId())->appendKvDbEntity(text);
@@ -328,6 +337,7 @@ KV_GROWTH(notifyOfObject, 1000);
 KV_GROWTH(notifyOfDrawing, 1000);
 KV_GROWTH(freezeLayers, 100);
 KV_GROWTH(addViewports, 100);
+KV_GROWTH(changeVisualStyle, 500);
 KV_GROWTH(saveScalesForOldVersions, 100);
 KV_GROWTH(measureInMissingFonts, 100);
 KV_GROWTH(unloadXref, 500);

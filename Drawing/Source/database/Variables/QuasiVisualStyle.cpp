@@ -64,7 +64,7 @@ void setDefaultsMissingIn2dWireframe(Style& style) {
 KvDbVisualStylePtr writableVisualStyle(KvDbDatabase* database) {
   const KvDbVisualStylePtr current = currentVisualStyle(database);
   if (isAnonymousVisualStyle(current) &&
-      !isVisualStyleInUse(database, current->objectId(), database->activeViewportId()))
+      !isVisualStyleShared(database, current->objectId(), database->activeViewportId()))
     return current->objectId().safeOpenObject(KvDb::kForWrite);
   const KvActiveView view(database, KvDb::kForWrite);
   const KvDbVisualStylePtr copy = current->clone();

@@ -48,48 +48,56 @@ static bool isInUseByView(const KvDbDatabase* database, const KvDbObjectId& styl
   return false;
 }
 
-// --- all references
+// --- references in general
 
 namespace {
 
 struct VisualStyleFinder : KvStaticRxObject<KvIdFiler> {
-  explicit VisualStyleFinder(KvDbDatabase* database) : drawing(database) {}
+  explicit VisualStyleFinder(const KvDbDatabase* database) : drawing(const_cast<KvDbDatabase*>(database)) {}
   KvDbDatabase* database() const override { return drawing; }
   void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
     const bool isPointer = kind == KvDb::kSoftPointerRef || kind == KvDb::kHardPointerRef;
     if (isPointer && !id.isErased() && id != owner && id.objectClass()->isDerivedFrom(KvDbVisualStyle::desc()))
       found.insert(id);
   }
+  void addThoseOfVariables() { drawing->dwgOutFields(this); }
+  void addThoseOfObjects() {
+    for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing)->handleTree()); !it.done(); it.next()) {
+      const KvDbObjectPtr object = KvDbObjectId(it.getCurrentObjectId()).openObject();
+      if (object.isNull()) continue;
+      owner = object->ownerId();
+      object->dwgOut(this); // also the extended data
+    }
+  }
   KvDbDatabase* drawing;
   KvDbObjectId owner; // of the object that is being written
   std::set<KvDbStub*> found;
 };
 
-// The styles to which variables refer, or objects except `apartFrom`.
-std::set<KvDbStub*> referencedStyles(const KvDbDatabase* database, const KvDbObjectId& apartFrom) {
-  VisualStyleFinder finder(const_cast<KvDbDatabase*>(database));
-  database->dwgOutFields(&finder); // the variables
-  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database)->handleTree()); !it.done(); it.next()) {
-    const KvDbObjectId id = it.getCurrentObjectId();
-    const KvDbObjectPtr object = id == apartFrom ? nullptr : id.openObject();
-    if (object.isNull()) continue;
-    finder.owner = object->ownerId();
-    object->dwgOut(&finder); // also the extended data
-  }
+std::set<KvDbStub*> referencedStyles(const KvDbDatabase* database) {
+  VisualStyleFinder finder(database);
+  finder.addThoseOfVariables();
+  finder.addThoseOfObjects();
   return std::move(finder.found);
 }
 
 } // namespace
 
 const std::set<KvDbStub*>& KvDbConversion::referencedVisualStyles() const {
-  if (!m_visualStyles) m_visualStyles = referencedStyles(m_pDatabase, KvDbObjectId());
+  if (!m_visualStyles) m_visualStyles = referencedStyles(m_pDatabase);
   return *m_visualStyles;
 }
 
-bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style, const KvDbObjectId& apartFrom) {
-  if (isInUseByView(database, style, apartFrom)) return true;
+bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style) {
+  if (isInUseByView(database, style, KvDbObjectId())) return true;
   const KvDbConversion* pass = KvDbDatabaseState::getImpl(database)->conversion();
-  return pass ? pass->referencedVisualStyles().contains(style) : referencedStyles(database, apartFrom).contains(style);
+  return pass ? pass->referencedVisualStyles().contains(style) : referencedStyles(database).contains(style);
+}
+
+bool isVisualStyleShared(const KvDbDatabase* database, const KvDbObjectId& style, const KvDbObjectId& view) {
+  VisualStyleFinder finder(database);
+  finder.addThoseOfVariables();
+  return finder.found.contains(style) || isInUseByView(database, style, view);
 }
 
 KvDbObjectId kvdbDefaultVisualStyle(const KvDbDatabase* database, const KvChar* name) {
