@@ -75,7 +75,8 @@ public:
   static void unloadAll(KvDbDatabase* host);
 
   // Erases the block, its inserts, the records of the xref, and nested xrefs that are not needed otherwise. Returns
-  // eNotXref if the block is not an xref, and eNestedXref if another loaded xref inserts it.
+  // eNotXref if the block is not an xref, and eNestedXref if another loaded xref inserts it. The drawing of the xref
+  // stays in memory for undo, until KvDbDatabase::clearUndo is called.
   static KvResult detach(KvDbBlockTableRecord* block);
   // Converts the xref to an ordinary block with copies of its entities, and then its nested xrefs as far as possible.
   // The records of the xref get names like "Site$0$Walls". With insertBind, they keep their original names, and are
