@@ -22,6 +22,7 @@ enum KvDbStubFlags : KvUInt32 {
   //   finding unused ones:  it has been examined (KvDbDatabase::purge)
   kOwnedMark = 0x00000020,
   kReferencedMark = 0x00000040,
+  kUnrecorded = 0x00000080,     // its undo recording has been disabled, and may still be
   kRedirected = 0x00000100,     // another stub replaces this one: its value kRedirectionData
   kNoMutex = 0x00000200,        // opened and released without the pool mutex while rendering
   kHoldsReference = 0x00000400, // pinned: the stub holds an extra reference to its object

@@ -25,12 +25,21 @@ KvDwgOldFile::KvDwgOldFile(KvStreamBuf* stream, const KvDbDatabase* drawing)
 void KvDwgOldFile::compareContents(const KvDbDatabase* drawing) {
   const KvUInt64 firstNewHandle = KvDbFileFacts::of(drawing).savedFile->firstNewHandle;
   auto entry = m_map.begin();
+  KvDbObjectId lastOwner; // most objects have the same owner as the one before
+  bool isLastOwnerInFile = true;
+  const auto isInFile = [&](const KvDbObjectId& id) {
+    if (id->ownerId() != lastOwner) {
+      lastOwner = id->ownerId();
+      isLastOwnerInFile = lastOwner.isNull() || kvdbIsInFile(lastOwner);
+    }
+    return isLastOwnerInFile && !id.isErased();
+  };
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing)->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
     const KvUInt64 handle = id->handle();
     while (entry != m_map.end() && entry->handle < handle) ++entry;
     const bool wasInFile = entry != m_map.end() && entry->handle == handle;
-    if (wasInFile == kvdbIsInFile(id)) continue;
+    if (wasInFile == isInFile(id)) continue;
     m_losesObjects |= wasInFile;
     if (wasInFile ? id->flags(kReferencedOnDisk) : handle < firstNewHandle) m_keepsUnchanged = false;
   }

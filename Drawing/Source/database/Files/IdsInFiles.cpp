@@ -53,10 +53,12 @@ std::map<KvDbObjectId, KvDbObjectId> kvdbStandInsInFile(const KvDbDatabase* draw
 KvDbObjectId kvdbIdInFile(const KvDbFiler* filer, KvDbObjectId id, bool isNeeded) {
   const KvDbDatabase* drawing = filer->database();
   if (id.isNull()) return id;
-  if (id.originalDatabase() != drawing) id.convertToRedirectedId();
-  if (id.originalDatabase() != drawing) return KvDbObjectId();
-  if (isNeeded) id = kvdbNeededInFile(drawing, id);
-  return kvdbIsInFile(id) ? id : KvDbObjectId();
+  if (id->baseDatabase() != drawing) {
+    id.convertToRedirectedId();
+    if (id.originalDatabase() != drawing) return KvDbObjectId();
+  }
+  if (kvdbIsInFile(id)) return id;
+  return isNeeded ? kvdbNeededInFile(drawing, id) : KvDbObjectId();
 }
 
 void kvdbReplaceHandlesForFile(const KvDbFiler* filer, KvXDataIteratorImpl items) {

@@ -39,7 +39,7 @@ public:
 private:
   // An application can have objects open whose changes are not recorded. Those of the conversion are, so that they can
   // be taken back.
-  void recordAllChanges();
+  void recordChangesOf(const KvDbObjectId& id);
 
   KvDbDatabase* m_pDatabase;
   KvDb::SaveType m_type;

@@ -11,10 +11,12 @@
 
 namespace {
 
-void clearOwnedMarks(KvDbDatabase* database) {
+template<class Visit> void forEachMarked(KvDbDatabase* database, KvUInt32 marks, Visit visit) {
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database)->handleTree()); !it.done(); it.next())
-    if (KvDbStub* stub = it.getCurrentObjectId(); stub->flags(kOwnedMark)) stub->setFlags(0, kOwnedMark);
+    if (const KvDbObjectId id = it.getCurrentObjectId(); id->flags(marks)) visit(id);
 }
+
+void clearOwnedMark(const KvDbObjectId& id) { id->setFlags(0, kOwnedMark); }
 
 // Returns false if the object has the mark already, or is not in a database.
 bool takeMark(const KvDbObjectId& id, KvDbStubFlags mark) {
@@ -82,14 +84,16 @@ KvDbConversion::KvDbConversion(KvDbDatabase* database, KvDb::SaveType type, KvDb
     : m_pDatabase(database), m_type(type), m_pMeter(meter),
       m_pOuter(KvDbDatabaseState::getImpl(database)->conversion()) {
   if (m_pMeter) m_pMeter->start(KvString());
-  clearOwnedMarks(database);
-  recordAllChanges();
+  forEachMarked(database, kOwnedMark | kUnrecorded, [this](const KvDbObjectId& id) {
+    clearOwnedMark(id);
+    if (id->flags(kUnrecorded)) recordChangesOf(id);
+  });
   KvDbDatabaseState::getImpl(database)->setConversion(this); // last: if memory is short, no destructor will run
 }
 
 KvDbConversion::~KvDbConversion() {
   KvDbDatabaseState::getImpl(m_pDatabase)->setConversion(m_pOuter);
-  clearOwnedMarks(m_pDatabase); // writing the file uses the same mark
+  forEachMarked(m_pDatabase, kOwnedMark, clearOwnedMark); // writing the file uses the same mark
   try {
     if (m_pMeter) m_pMeter->stop();
   } catch (...) { // an exception of the application's progress meter must not stop the destructor
@@ -100,17 +104,15 @@ void KvDbConversion::progressConversionMeter() const {
   if (m_pMeter) m_pMeter->meterProgress();
 }
 
-void KvDbConversion::recordAllChanges() {
-  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(m_pDatabase)->handleTree()); !it.done(); it.next()) {
-    const KvDbObjectId id = it.getCurrentObjectId();
-    KvDbObject* object = id->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(id->getObjectPtr());
-    if (!object || object == m_pDatabase) continue;
-    for (const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-         !impl->isKvDbObjectIdsInFlux() && impl->isUndoRecordingDisabled();) {
-      m_unrecorded.emplace_back(object);
-      object->disableUndoRecording(false);
-    }
+void KvDbConversion::recordChangesOf(const KvDbObjectId& id) {
+  KvDbObject* object = id->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(id->getObjectPtr());
+  const KvDbObjectImpl* impl = object && object != m_pDatabase ? KvDbSystemInternals::getImpl(object) : nullptr;
+  if (!impl || impl->isKvDbObjectIdsInFlux()) return;
+  while (impl->isUndoRecordingDisabled()) {
+    m_unrecorded.emplace_back(object);
+    object->disableUndoRecording(false);
   }
+  id->setFlags(0, kUnrecorded);
 }
 
 // --- saving

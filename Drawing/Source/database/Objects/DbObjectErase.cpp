@@ -198,6 +198,8 @@ void KvDbObjectImpl::exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, b
   std::swap(implA->m_id, implB->m_id);
   implA->m_id->setObject(a);
   implB->m_id->setObject(b);
+  const KvUInt32 unrecorded = implA->m_id->flags(kUnrecorded) | implB->m_id->flags(kUnrecorded);
+  for (KvDbStub* id : {implA->m_id, implB->m_id}) id->setFlags(unrecorded, kUnrecorded);
   KvDbSymbolTableImpl::idTakenOver(implA->m_id, b, a);
   KvDbSymbolTableImpl::idTakenOver(implB->m_id, a, b);
   for (KvDbObject* object : {a, b}) // during undo, the owned objects have records of their own

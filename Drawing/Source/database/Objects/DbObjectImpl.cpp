@@ -97,6 +97,7 @@ void KvDbStubExt::prepareObject(KvDbObject* object) {
   auto* database = static_cast<KvDbDatabase*>(baseDatabase());
   impl->objectId() = KvDbObjectId(this);
   impl->setDatabase(database);
+  if (impl->isUndoRecordingDisabled()) setFlags(kUnrecorded, kUnrecorded);
   const bool isPaging = database && KvDbDatabaseState::getImpl(database)->isPaging();
   if (isPaging) impl->setFlags(KvDbObjectImpl::kQueuedOnClose, KvDbObjectImpl::kQueuedOnClose);
 }

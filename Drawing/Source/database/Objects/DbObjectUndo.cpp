@@ -14,6 +14,7 @@
 
 void KvDbObjectImpl::disableUndoRecording(bool disable) {
   noteUndoState();
+  if (disable && isDBRO()) m_id->setFlags(kUnrecorded, kUnrecorded);
   if (disable && m_undoRecordingDisabled < 0xFFFF) ++m_undoRecordingDisabled;
   if (!disable && m_undoRecordingDisabled > 0) --m_undoRecordingDisabled;
 }

@@ -104,6 +104,20 @@ TEST_F(DxfSaving, takesWhatIsStillOpenAlsoInATransactionAndWithoutUndo) {
   }
 }
 
+TEST_F(DxfSaving, convertsNothingForGoodInOpenObjectsWithoutUndoRecording) {
+  const KvDbBlockTableRecordPtr model = openAs<KvDbBlockTableRecord>(database->getModelSpaceId());
+  const KvDbPolylinePtr polyline = KvDbPolyline::createObject();
+  polyline->addVertex({1, 2});
+  polyline->disableUndoRecording(true);
+  model->appendKvDbEntity(polyline);
+  const KvDbObjectId line = model->appendKvDbEntity(KvDbLine::createObject());
+  for (const bool isSwapped : {false, false, true}) { // the first save also leaves the recording off
+    if (isSwapped) polyline->swapIdWith(line);
+    fileOf(database, {KvDb::kDxf, KvDb::vAC12});
+    EXPECT_EQ(polyline->objectId().openObject(), polyline) << isSwapped;
+  }
+}
+
 TEST_F(DxfSaving, tellsOfObjectsThatNobodyOwns) {
   for (int i = 0; i < 2; ++i) database->addKvDbObject(KvDbXrecord::createObject());
   fileOf(database, {KvDb::kDxf});
