@@ -124,6 +124,16 @@ TEST_F(DwgPartial, aBlockKnowsItsReferencesBeforeTheyAreRead) {
   }
 }
 
+TEST_F(DwgPartial, readsNoEntityForAVisualStyle) {
+  const auto setHaloGap = [](KvDbDatabase* drawing, KvInt16 value) {
+    drawing->setSysVar(L"VSHALOGAP", KvResBuf::newRb(KvResBuf::kRtInt16, value));
+  };
+  setHaloGap(database, 1); // gives the view its own copy
+  const KvDbDatabasePtr drawing = readPartially(file());
+  setHaloGap(drawing, 2);
+  EXPECT_TRUE(in(drawing, lines[0]).objectLeftOnDisk());
+}
+
 TEST_F(DwgPartial, readsTheRestWhenAllIsNeeded) {
   const std::function<void(KvDbDatabase*)> kNeeds[] = {
       [](KvDbDatabase* drawing) { drawing->closeInput(); },
