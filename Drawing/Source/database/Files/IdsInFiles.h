@@ -9,7 +9,7 @@ class KvDbFiler;
 class KvXDataIteratorImpl;
 
 // Whether a file that is being written contains the object. It has none whose owner is left out.
-inline bool kvdbIsInFile(const KvDbObjectId& id) { return !id.isErased() && !id->isObjectEffectivelyErased(); }
+inline bool kvdbIsInFile(const KvDbObjectId& id) { return !id.isNull() && !id->isObjectEffectivelyErased(); }
 
 // Returns the object itself or, for an erased record, its stand-in (see kvdbStandInFor); null if the file contains
 // neither.
