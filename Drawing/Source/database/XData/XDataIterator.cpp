@@ -225,14 +225,16 @@ bool KvXDataIterator::dxfInItem(KvDbDxfFiler* filer) {
 }
 
 bool KvXDataIterator::dxfOutItem(KvDbDxfFiler* filer) {
-  constexpr int kDistance = 1041;
+  constexpr int kPosition = 1011, kDisplacement = 1012, kDistance = 1041; // the others can be directions or factors
   const int restype = curRestype();
+  const bool isLength = restype == kPosition || restype == kDisplacement || restype == kDistance;
+  const int precision = isLength ? -1 : filer->kAllDigits;
   switch (m_pImpl->type()) {
   case KvDxfCode::String: filer->wrString(restype, getString()); break;
   case KvDxfCode::Integer16: filer->wrInt16(restype, getInt16()); break;
   case KvDxfCode::Integer32: filer->wrInt32(restype, getInt32()); break;
-  case KvDxfCode::Double: filer->wrDouble(restype, getDouble(), restype == kDistance ? -1 : filer->kAllDigits); break;
-  case KvDxfCode::Point: filer->wrPoint3d(restype, getPoint3d()); break;
+  case KvDxfCode::Double: filer->wrDouble(restype, getDouble(), precision); break;
+  case KvDxfCode::Point: filer->wrPoint3d(restype, getPoint3d(), precision); break;
   case KvDxfCode::BinaryChunk: filer->wrBinaryChunk(restype, getBinaryChunk()); break;
   case KvDxfCode::Handle: filer->wrHandle(restype, getHandle()); break;
   case KvDxfCode::LayerName: {
