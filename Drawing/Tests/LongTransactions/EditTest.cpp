@@ -104,6 +104,22 @@ TEST_F(Edit, attributesReactorsAndDictionariesKeepTheirIds) {
   EXPECT_EQ(attributesOf(openAs<KvDbBlockReference>(reference)).size(), 1u);
 }
 
+TEST_F(Edit, linksThatAreMadeMeanwhileLeadToTheEditedBlock) {
+  const KvDbObjectId second = addLine(door, {}, {1, 1, 0}), third = addLine(door, {}, {2, 2, 0});
+  link(third, line);
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  const KvDbObjectId added = addLine(space(), {}, {3, 3, 0});
+  link(copyOf(line), copyOf(second));
+  link(copyOf(second), added);
+  link(added, copyOf(line));
+  EXPECT_EQ(checkIn(), eOk);
+  const KvDbObjectId addition = linkOf(second);
+  EXPECT_EQ(linkOf(line), second);
+  EXPECT_EQ(linkOf(third), line);
+  EXPECT_EQ(addition->ownerId(), door);
+  EXPECT_EQ(linkOf(addition), line);
+}
+
 TEST_F(Edit, transientReactorsWatchTheOriginalThroughoutUndoAndRedo) {
   const auto reactor = KvRxObjectImpl<KvDbObjectReactor>::createObject();
   openAs(line)->addReactor(reactor);

@@ -3,6 +3,7 @@
 
 #include "ApLongTransactions.h"
 #include "DbLayerTableRecord.h"
+#include "DbXrecord.h"
 #include "SameDrawings.h"
 #include "TestReferences.h"
 
@@ -14,6 +15,25 @@ inline testing::AssertionResult sameButForTraces(const DrawingImage& before, con
     return (excuse && excuse(each)) || isTimeOfSave(each) || each.name.starts_with("AcDbLayerTable(") ||
            (each.name.starts_with("AcDbBlockTableRecord(") && each.first == "0" && each.second == "1");
   });
+}
+
+// Links between objects: a handle in extended data, and a pointer in an xrecord.
+inline void link(const KvDbObjectId& from, const KvDbObjectId& to, int pointerCode = 330) {
+  const KvDbObjectPtr object = from.safeOpenObject(KvDb::kForWrite);
+  from.database()->newRegApp(L"LINKS");
+  const KvResBufPtr data = KvResBuf::newRb(1001, L"LINKS");
+  data->setNext(KvResBuf::newRb(1005, to));
+  object->setXData(data);
+  EXPECT_EQ(object->createXrecord(L"LINK")->setFromRbChain(KvResBuf::newRb(pointerCode, to)), eOk);
+}
+// The object to which both links lead. Fails if they differ.
+inline KvDbObjectId linkOf(const KvDbObjectId& id) {
+  const KvDbObjectPtr object = id.safeOpenObject();
+  KvDbDatabase* const drawing = object->database();
+  const KvDbObjectId byHandle = drawing->getKvDbObjectId(object->xData(L"LINKS")->next()->getHandle());
+  const KvDbObjectId pointer = KvDbXrecord::open(object, L"LINK", KvDb::kForRead)->rbChain()->getObjectId(drawing);
+  EXPECT_EQ(byHandle, pointer);
+  return pointer;
 }
 
 struct EditEvents : KvApLongTransactionReactor {

@@ -1,5 +1,6 @@
 // A room of a site is edited in the plan that has the site attached.
 #include "DbObjectReactor.h"
+#include "DbSortentsTable.h"
 #include "TestEdits.h"
 #include "XRef/TestXrefs.h"
 
@@ -182,6 +183,55 @@ TEST_F(XrefEdit, whatCameForAnXrefThatIsNotLoadedIsErased) {
   EXPECT_EQ(edits->abortLongTransaction(edit), eOk);
   EXPECT_EQ(layers(), layersBefore);
   EXPECT_EQ(linetypes(), linetypesBefore);
+}
+
+TEST_F(XrefEdit, linksStayWhetherTheirTargetsAreEditedOrNot) {
+  KvDbObjectId lines[4];
+  for (KvDbObjectId& line : lines)
+    line = openAs<KvDbBlockTableRecord>(site->getModelSpaceId())->appendKvDbEntity(KvDbLine::createObject());
+  const auto& [first, second, third, last] = lines;
+  for (int i = 0; i < 4; ++i) link(lines[i], lines[(i + 1) % 4]);
+  const auto isMerged = [](const DrawingImage::Difference& each) { // the xref uses the application of the plan
+    return isChangedByMerging(each) || each.name.starts_with("AcDbRegAppTableRecord(");
+  };
+  room = {first, second, third};
+  database->startUndoRecord();
+  for (int i = 0; i < 2; ++i) { // the second time, the copies have other handles
+    const DrawingImage before(site);
+    EXPECT_EQ(checkOut(), eOk);
+    EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+    EXPECT_TRUE(sameButForTraces(before, DrawingImage(site), isMerged));
+  }
+  room = {first, second};
+  EXPECT_EQ(checkOut(), eOk);
+  link(copyOf(first), KvDbObjectId()); // the user removes it
+  EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+  EXPECT_TRUE(linkOf(first).isNull());
+  EXPECT_EQ(linkOf(second), third);
+  room = {third};
+  EXPECT_EQ(checkOut(), eOk);
+  EXPECT_EQ(openAs(last)->erase(), eOk);
+  EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+  EXPECT_TRUE(linkOf(third).isNull());
+}
+
+TEST_F(XrefEdit, whatOnlyCameAlongKeepsItsPlaceInTheDrawOrder) {
+  const auto model = openAs<KvDbBlockTableRecord>(site->getModelSpaceId());
+  KvDbObjectIdArray lines;
+  for (int i = 0; i < 4; ++i) lines.append(model->appendKvDbEntity(KvDbLine::createObject()));
+  link(lines[2], lines[0], 340); // brings it along
+  model->getSortentsTable()->moveToTop({lines[1]});
+  const auto order = [&] {
+    std::vector<KvDbObjectId> ids;
+    for (const KvDbObjectId& id : model->ids(true, true, true)) ids.push_back(id);
+    return ids;
+  };
+  const std::vector<KvDbObjectId> before = order();
+  room = {lines[1], lines[2], lines[3]};
+  EXPECT_EQ(checkOut(), eOk);
+  EXPECT_FALSE(copyOf(lines[0]).isNull());
+  EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+  EXPECT_EQ(order(), before);
 }
 
 TEST_F(XrefEdit, undoTakesBackOneStepOfTheXref) {

@@ -34,14 +34,18 @@ public:
   explicit Transfer(KvDbLongTransaction* transaction)
       : m_pImpl(implOf<Impl>(transaction)), m_origin(m_pImpl->m_originBlock),
         m_pOriginDrawing(m_pImpl->originDrawing()),
-        m_toNew(KvDbIdMappingImpl::createObject(m_pOriginDrawing, m_pOriginDrawing, KvDb::kDcBetweenBlocks)),
-        m_toOriginals(KvDbIdMappingImpl::createObject(m_pOriginDrawing, m_pOriginDrawing, KvDb::kDcBetweenBlocks)) {}
+        m_toNew(KvDbIdMappingImpl::createObject(m_pOriginDrawing, m_pOriginDrawing, kFollowsHandles)),
+        m_toOriginals(KvDbIdMappingImpl::createObject(m_pOriginDrawing, m_pOriginDrawing, kFollowsHandles)) {}
 
   void run() {
     const KvDbObjectIdArray edited = editedEntities();
     refuseToContainItself(edited);
     copyBack(edited);
     settleOriginals();
+    if (m_pImpl->m_type != KvDbLongTransaction::kWithinDrawing)
+      for (const Exchange& each : m_exchanges)
+        kvdbReturnReferences(*m_pImpl->m_pCheckOutMap, each.original.safeOpenObject(), each.edited.safeOpenObject(),
+                             kvdbOpenDespiteLock(each.copy));
     for (const Exchange& each : m_exchanges) exchange(each);
     for (const Exchange& each : m_exchanges) {
       translate(each.original, m_toOriginals);
@@ -50,13 +54,17 @@ public:
     for (const KvDbObjectId& id : m_added) translate(id, m_toOriginals);
     for (const Exchange& each : m_exchanges)
       if (each.copy->ownerId() == m_origin) kvdbEraseReplaced({each.copy});
+    for (const Exchange& each : m_exchanges)
+      if (isAnonymousBlock(each.copy)) kvdbEraseReplaced({each.copy});
     takeDrawOrder();
   }
 
 private:
   struct Exchange {
-    KvDbObjectId original, copy;
+    KvDbObjectId original, edited, copy;
   };
+  // Between objects of one drawing, only these mappings translate the handles in extended data.
+  static constexpr KvDb::DeepCloneType kFollowsHandles = KvDb::kDcExplode;
 
   bool isToReturn(const KvDbObjectId& id) const {
     const int flags = m_pImpl->workSet().flagsOf(id);
@@ -92,11 +100,17 @@ private:
       drawing->wblockCloneObjects(edited, m_origin, *m_pImpl->m_pCheckInMap, KvDb::kDrcPlainName);
   }
 
-  // Records and styles are not exchanged: other objects of the drawing use them too.
+  static bool isAnonymousBlock(const KvDbObjectId& id) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
+    return !block.isNull() && block->isAnonymous() && !block->isLayout();
+  }
+
+  // Records and styles are not exchanged: other objects of the drawing use them too. But anonymous blocks, such as the
+  // pictures of dimensions, are parts of the entities that show them.
   bool isPartOfBlock(KvDbObjectId id) const {
     constexpr int kDeepest = 1000; // ownership in damaged drawings can be cyclic
     for (int depth = 0; depth < kDeepest && !id.isNull(); ++depth, id = id->ownerId())
-      if (id->ownerId() == m_origin) return true;
+      if (id->ownerId() == m_origin || isAnonymousBlock(id)) return true;
     return false;
   }
 
@@ -118,8 +132,9 @@ private:
       const KvDbIdPair returned = kvdbPairOf(*m_pImpl->m_pCheckInMap, copy);
       if (returned.isCloned() && isPartOfBlock(original)) {
         m_toNew->assign({original, returned.value(), true, false, true});
-        m_toOriginals->assign({returned.value(), original, true, false, true});
-        m_exchanges.push_back({original, returned.value()});
+        for (const KvDbObjectId& id : {copy, returned.value()})
+          m_toOriginals->assign({id, original, true, false, true});
+        m_exchanges.push_back({original, copy, returned.value()});
       } else if (const int flags = m_pImpl->workSet().flagsOf(copy);
                  flags != KvWorkSet::kNoMember && (flags & KvWorkSet::kPrimary) && !returned.isCloned()) {
         settleWithoutCopy(original, copy);
@@ -127,7 +142,8 @@ private:
     });
     kvdbForEachPair(*m_pImpl->m_pCheckInMap, [this](const KvDbIdPair& returned) {
       if (!returned.isCloned() || kvdbPairOf(*m_toOriginals, returned.value()).isCloned()) return;
-      m_toOriginals->assign({returned.value(), returned.value(), false, false, true});
+      for (const KvDbObjectId& id : {returned.key(), returned.value()}) // links may name the copy that was edited
+        m_toOriginals->assign({id, returned.value(), false, false, true});
       m_added.push_back(returned.value());
     });
   }
@@ -166,11 +182,13 @@ private:
     m_filer.translateObjectIds(object);
   }
 
-  // The entities are drawn above each other as in the destination.
+  // The entities are drawn above each other as in the destination, except for those that only came along.
   void takeDrawOrder() const {
     KvDbObjectIdArray order;
     for (const KvDbObjectId& id : kvdbEntitiesInDrawOrder(m_pImpl->m_destinationBlock)) {
-      const KvDbIdPair returned = isToReturn(id) ? kvdbPairOf(*m_pImpl->m_pCheckInMap, id) : KvDbIdPair();
+      const bool isArranged =
+          isToReturn(id) && (m_pImpl->workSet().flagsOf(id) & (KvWorkSet::kPrimary | KvWorkSet::kAdded));
+      const KvDbIdPair returned = isArranged ? kvdbPairOf(*m_pImpl->m_pCheckInMap, id) : KvDbIdPair();
       if (!returned.isCloned()) continue;
       order.append(kvdbPairOf(*m_toOriginals, returned.value()).value());
     }

@@ -16,6 +16,10 @@ void kvdbCopyToDestination(KvDbLongTransaction* transaction, const KvCheckOutLis
 
 // Copies the edited entities back into the origin block. The new objects take over the ids of the originals.
 void kvdbTransferToOrigin(KvDbLongTransaction* transaction);
+// Puts those references of the original back into its new content, `returned`, that only copying has cleared. `copies`
+// leads from the originals to their copies.
+void kvdbReturnReferences(const KvDbIdMapping& copies, const KvDbObject* original, const KvDbObject* edited,
+                          KvDbObject* returned);
 
 // --- ending (EndOfEdit.cpp)
 
