@@ -241,6 +241,55 @@ TEST_F(Copies, handlesInXrecordsAndExtendedDataFollowIntoTheOtherDrawing) {
   EXPECT_TRUE(look(copy)->getPersistentReactors().isEmpty());
 }
 
+// Applications keep data in the extension dictionary of a layer, block or table, and refer to them. Where the
+// destination has the definition too, its own data stay as they are.
+TEST_F(Copies, referToTheDataOfTheDefinitionsThatAreThere) {
+  const auto addData = [](const KvDbObjectId& holder, const KvChar* key) {
+    openAs(holder)->createExtensionDictionary();
+    const auto data = openAs<KvDbDictionary>(openAs(holder)->extensionDictionary());
+    if (!data->has(L"Inner")) data->setAt(L"Inner", KvDbDictionary::createObject());
+    const auto inner = openAs<KvDbDictionary>(data->getAt(L"Inner"));
+    return Ids{data->setAt(key, KvDbXrecord::createObject()), inner->setAt(key, KvDbXrecord::createObject())};
+  };
+  const std::function<KvDbObjectId(const KvDbDatabase*)> holders[] = {
+      [](const KvDbDatabase* drawing) { return KvDbSymUtil::getLayerId(L"Walls", drawing); },
+      [](const KvDbDatabase* drawing) { return drawing->getLayerZeroId(); },
+      [](const KvDbDatabase* drawing) { return KvDbSymUtil::getBlockId(L"Door", drawing); },
+      [](const KvDbDatabase* drawing) { return drawing->getModelSpaceId(); },
+      [](const KvDbDatabase* drawing) { return drawing->getLayerTableId(); }};
+  const std::function<void()> ways[] = {[&] {
+                                          source->wblockCloneObjects({entitiesOf(sourceModel())[0]}, model(),
+                                                                     *KvDbIdMapping::createObject(), KvDb::kDrcIgnore);
+                                        },
+                                        [&] { database->insert(KvGeMatrix3d(), source); }};
+  for (const auto& holderIn : holders)
+    for (const auto& way : ways) {
+      SCOPED_TRACE(testing::Message() << &holderIn - holders << ", " << &way - ways);
+      database = services.createDatabase();
+      source = services.createDatabase();
+      for (const KvDbDatabasePtr& drawing : {database, source}) {
+        addLayer(drawing, L"Walls", 1);
+        addBlock(drawing, L"Door");
+      }
+      const Ids theirs = addData(holderIn(source), L"Price"), only = addData(holderIn(source), L"Only there"),
+                own = addData(holderIn(database), L"Price");
+      openAs<KvDbDictionary>(openAs(holderIn(database))->extensionDictionary())
+          ->setAt(L"Only there", KvDbDictionary::createObject()); // of another class
+      const KvDbObjectId knot = addKnot(sourceModel(), 1);
+      EXPECT_EQ(openAs<KvDbEntity>(knot)->setLayer(L"Walls"), eOk);
+      for (const KvDbObjectId& id : {theirs[0], theirs[1], only[0], only[1]})
+        openAs<Knot>(knot)->link(KvDb::kHardPointerRef, id);
+      const DrawingImage before(database);
+      expectUndoableCopy(way);
+      ASSERT_EQ(entitiesOf(model()).size(), 1u);
+      const KnotPtr copy = look<Knot>(entitiesOf(model())[0]);
+      EXPECT_EQ((Ids{copy->links[0].id, copy->links[1].id}), own);
+      EXPECT_TRUE(copy->links[2].id.isNull() && copy->links[3].id.isNull());
+      for (const DrawingImage::Difference& each : before.differencesTo(DrawingImage(database)))
+        EXPECT_FALSE(each.name.starts_with("AcDbDictionary(") && !each.value.empty()) << each.name << each.value;
+    }
+}
+
 TEST_F(Copies, haveTheXrecordsUnderAPathOfKeys) {
   const KvDbObjectId line = addLine(sourceModel(), 1);
   KvArray<KvString> path;

@@ -6,6 +6,7 @@
 #include "DbIdMappingImpl.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbXlateFilerImpl.h"
+#include "DwgProxyFiler.h"
 #include "Entities/DbEntityImpl.h"
 #include "ResBuf.h"
 #include "XData/XDataBase.h"
@@ -62,6 +63,11 @@ void kvdbEraseReplaced(const KvDbObjectIdArray& ids) {
 // --- owners
 
 namespace {
+
+KvString classNameOf(const KvDbObject* object) {
+  const KvProxyStuff* stuff = object->isAProxy() ? KvDbSystemInternals::getImpl(object)->getProxyStuff() : nullptr;
+  return stuff && !stuff->representedClass.isNull() ? stuff->representedClass->name() : object->isA()->name();
+}
 
 class OwnerFixer {
 public:
@@ -128,8 +134,9 @@ private:
     const KvDbObjectId id = pair.value(), owner = ownerFor(pair);
     const KvDbObjectPtr copy = id.safeOpenObject(KvDb::kForWrite);
     if (!copy->isKvDbObjectIdsInFlux()) return;
-    if (owner.isNull())
-      pair.setValue(KvDbObjectId());
+    const bool isOfExisting = !owner.isNull() && belongsToExisting(pair);
+    if (owner.isNull() || isOfExisting)
+      pair.setValue(counterpartWithin(owner, original));
     else
       copy->appendToOwner(pair, owner.safeOpenObject(KvDb::kForWrite), m_idMap);
     const bool hasPlace = pair.value() == copy->objectId();
@@ -137,15 +144,16 @@ private:
     pair.setCloned(hasPlace);
     pair.setOwnerXlated(true);
     m_idMap.assign(pair);
-    if (!hasPlace) dropOwned(pair);
+    if (!hasPlace) dropOwned(pair, !isOfExisting);
   }
 
-  // Drops what the dropped copy owns. If an existing dictionary is used in its place, that gets the entries instead.
-  void dropOwned(const KvDbIdPair& dropped) {
+  // Drops what the dropped copy owns. If an existing dictionary is used in its place, that gets the entries instead,
+  // unless it contains the data of another object.
+  void dropOwned(const KvDbIdPair& dropped, bool mayAddEntries) {
     m_hasDropped = true;
     const KvDbObjectPtr original = dropped.key().safeOpenObject(KvDb::kForRead, true);
-    const bool merges =
-        m_idMap.origDb() != m_idMap.destDb() && dropped.value().objectClass()->isDerivedFrom(KvDbDictionary::desc());
+    const bool merges = mayAddEntries && m_idMap.origDb() != m_idMap.destDb() &&
+                        dropped.value().objectClass()->isDerivedFrom(KvDbDictionary::desc());
     const KvDbDictionaryPtr dictionary = merges ? KvDbDictionary::cast(original) : nullptr;
     KvDbObjectIdArray owned = kvdbOwnedIds(original);
     for (KvUInt32 i = 0; i < owned.size(); ++i) {
@@ -157,9 +165,60 @@ private:
         m_reassigned.push_back(pair.key());
         continue;
       }
-      if (pair.isCloned()) m_idMap.remove(pair.key());
+      if (pair.isCloned()) useDataOfExisting(pair);
       owned.append(kvdbOwnedIds(pair.key().safeOpenObject(KvDb::kForRead, true)));
     }
+  }
+
+  // --- data that applications keep in the extension dictionary of an object. Existing objects keep theirs as they are;
+  // what refers to the data of the original gets the entry with the same key and class.
+
+  void useDataOfExisting(KvDbIdPair pair) {
+    const KvDbObjectId counterpart = counterpartWithin(kvdbPairOf(m_idMap, pair.key()->ownerId()).value(), pair.key());
+    if (counterpart.isNull())
+      m_idMap.remove(pair.key());
+    else
+      kvdbUseExistingInstead(counterpart, pair, m_idMap);
+  }
+
+  bool belongsToExisting(const KvDbIdPair& pair) const {
+    if (m_idMap.origDb() == m_idMap.destDb() || pair.isPrimary()) return false;
+    if (isExtensionOf(pair.key()->ownerId(), pair.key())) return true; // otherwise it would be copied with its owner
+    constexpr int kDeepest = 1000;                                     // ownership in damaged files can be cyclic
+    KvDbObjectId id = pair.key()->ownerId();
+    for (int depth = 0; depth < kDeepest && id.objectClass()->isDerivedFrom(KvDbDictionary::desc()); ++depth) {
+      const KvDbObjectId holder = id->ownerId();
+      if (isExtensionOf(holder, id)) {
+        const KvDbIdPair present = kvdbPairOf(m_idMap, holder);
+        return !present.isCloned() && !present.value().isNull();
+      }
+      if (const KvDbIdPair merged = kvdbPairOf(m_idMap, id);
+          !merged.isCloned() && !merged.value().isNull() && !m_gone.contains(id))
+        return false; // the caller has paired it, as the one of the layer states, so that it gets the entries
+      id = holder;
+    }
+    return false;
+  }
+
+  static bool isExtensionOf(const KvDbObjectId& holder, const KvDbObjectId& id) {
+    const KvDbObjectPtr object = holder.openObject(KvDb::kForRead, true);
+    return !object.isNull() && object->extensionDictionary() == id;
+  }
+
+  // What `existing` has in the place of `id`, which the original of `existing` owns. Null if there is none.
+  KvDbObjectId counterpartWithin(const KvDbObjectId& existing, const KvDbObjectId& id) const {
+    const KvDbObjectPtr present = existing.openObject(), original = id.openObject(KvDb::kForRead, true);
+    if (present.isNull() || original.isNull()) return KvDbObjectId();
+    KvDbObjectId found;
+    if (const KvDbObjectId formerOwner = id->ownerId(); isExtensionOf(formerOwner, id))
+      found = present->extensionDictionary();
+    else if (const auto from = KvDbDictionary::cast(formerOwner.openObject(KvDb::kForRead, true)),
+             to = KvDbDictionary::cast(present);
+             !from.isNull() && !to.isNull())
+      found = to->getAt(from->nameAt(id));
+    if (found.database() != m_idMap.destDb()) found = kvdbPairOf(m_idMap, found).value(); // it is a new copy itself
+    const KvDbObjectPtr object = found.openObject();
+    return !object.isNull() && classNameOf(object) == classNameOf(original) ? found : KvDbObjectId();
   }
 
   KvDbIdMapping& m_idMap;
