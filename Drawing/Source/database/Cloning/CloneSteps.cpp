@@ -9,6 +9,7 @@
 #include "Blocks/DbSortentsTableImpl.h"
 #include "Objects/ReferenceCheck.h"
 #include "DbSymbolTable.h"
+#include <algorithm>
 #include <map>
 #include <unordered_set>
 #include <utility>
@@ -95,6 +96,32 @@ void kvdbWblockCloneDictionaryEntries(KvDbIdMapping& idMap, KvDbDictionaryGetter
   if (source.isNull()) return;
   const KvDbObjectId destination = (idMap.destDb()->*getDictionaryId)(true);
   for (const KvDbDictionaryIterator& entry : *source) kvdbWblockCloneIntoOwner(entry.objectId(), idMap, destination);
+}
+
+// If both drawings have a block, its entities are not copied, and may be in the same group already.
+static bool isGrouped(const KvDbObjectId& entity, const KvDbObjectId& groups) {
+  const KvDbObjectPtr object = entity.openObject();
+  return !object.isNull() && std::ranges::any_of(object->getPersistentReactors(), [&](const KvDbObjectId& id) {
+    return !id.isErased() && id->ownerId() == groups;
+  });
+}
+
+void kvdbCloneGroups(KvDbIdMapping& idMap) {
+  const KvDbDictionaryPtr groups = idMap.origDb()->getGroupDictionaryId(false).openObject();
+  if (groups.isNull()) return;
+  const KvDbObjectId destination = kvdbPairOf(idMap, groups->objectId()).value();
+  for (const KvDbDictionaryIterator& entry : *groups) {
+    const KvDbObjectPtr group = entry.getObject();
+    if (group.isNull()) continue;
+    const KvDbObjectIdArray members = kvdbReferencedIds(group, [](KvDb::ReferenceType kind, const KvDbObjectId& id) {
+      return kind == KvDb::kHardPointerRef && !id.isErased();
+    });
+    const auto isThere = [&](const KvDbObjectId& id) { return !kvdbPairOf(idMap, id).value().isNull(); };
+    const auto isCopied = [&](const KvDbObjectId& id) { return kvdbPairOf(idMap, id).isCloned(); };
+    if (members.isEmpty() || !std::ranges::all_of(members, isThere)) continue;
+    if (std::ranges::any_of(members, isCopied) || !isGrouped(kvdbPairOf(idMap, members[0]).value(), destination))
+      kvdbWblockCloneDependency(entry.objectId(), idMap);
+  }
 }
 
 KvDbObjectIdArray kvdbDetachCopiesFromOwner(KvDbIdMapping& idMap, const KvDbObjectIdArray& entities) {

@@ -34,6 +34,8 @@ void kvdbWblockCloneSymbolTable(const KvDbObjectId& source, const KvDbObjectId& 
 using KvDbDictionaryGetter = KvDbObjectId (KvDbDatabase::*)(bool createIfNotFound) const;
 // Clones the entries into the corresponding dictionary of the destination, which is created if necessary.
 void kvdbWblockCloneDictionaryEntries(KvDbIdMapping& idMap, KvDbDictionaryGetter getDictionaryId);
+// Clones the groups whose entities all have a counterpart by now. Call it when everything else has been cloned.
+void kvdbCloneGroups(KvDbIdMapping& idMap);
 
 // --- owners
 

@@ -50,6 +50,7 @@ public:
       m_pIdMap->expect(entities.size());
       assignCounterparts();
       kvdbCloneInOrder(m_idMap, [&] { cloneAll(entities); });
+      kvdbCloneGroups(m_idMap);
       const bool moves = transform != KvGeMatrix3d();
       const KvDbObjectIdArray withheld =
           moves ? kvdbDetachCopiesFromOwner(m_idMap, kvdbEntitiesInDrawOrder(m_pBlock->objectId()))
@@ -102,7 +103,6 @@ private:
       if (!block->isLayout() && block->database() == m_pFrom && m_pFrom != m_pTo)
         kvdbWblockCloneIntoOwner(block->objectId(), m_idMap, m_pTo->getBlockTableId());
     kvdbCloneLayerStates(m_idMap);
-    kvdbWblockCloneDictionaryEntries(m_idMap, &KvDbDatabase::getGroupDictionaryId);
   }
 
   void takeXData() {

@@ -99,8 +99,8 @@ public:
       cloneXrefTablesForBind();
       kvdbCloneLayerStates(*m_pIdMap);
       for (const KvDbObjectId& id : kvdbEntityIds(model)) kvdbWblockCloneIntoOwner(id, *m_pIdMap, m_pBlock->objectId());
-      kvdbWblockCloneDictionaryEntries(*m_pIdMap, &KvDbDatabase::getGroupDictionaryId);
     });
+    kvdbCloneGroups(*m_pIdMap);
     kvdbNotifyReactors(bindItem(kBindHasCloned, m_pBlock->objectId()));
     translate();
     kvdbKeepBoundRecords(*m_pIdMap);
