@@ -19,8 +19,10 @@ public:
   // whose class is not registered, are left out; save() keeps them below the same filter, but not as the current one.
   // It drops damaged ones of very old programs, which have another format (ACAD_LAYERFILTERS).
   virtual KvResult load(KvLyLayerFilterPtr& root, KvLyLayerFilterPtr& current) = 0;
-  // Stores the tree, except for the filters that load() generates, in place of the former one. Throws eNullObject if
-  // `root` is null. If it fails, nothing has changed. What a reactor throws when the changes are final is passed on.
+  // Stores the tree, except for the filters that load() generates, in place of the former one. If the tree, or a part
+  // of it, comes from another drawing, its groups get the layers with the same names that this drawing has, and load()
+  // returns a new tree. Throws eNullObject if `root` is null. If it fails, nothing has changed. What a reactor throws
+  // when the changes are final is passed on.
   virtual void save(KvLyLayerFilterPtr root, KvLyLayerFilterPtr current) = 0;
 };
 

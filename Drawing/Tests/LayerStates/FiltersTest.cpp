@@ -167,6 +167,37 @@ TEST_F(Filters, theDrawingKeepsTheTreeWithItsCurrentFilter) {
   EXPECT_EQ(treeOf(throughFile(database, {KvDb::kDwg, KvDb::vAC32})), tree);
 }
 
+TEST_F(Filters, groupsFromAnotherDrawingGetTheLayersOfTheSameNames) {
+  const KvDbDatabasePtr other = services.createDatabase();
+  const KvDbObjectId theirs = addRecord<KvDbLayerTableRecord>(other->getLayerTableId(), L"WALLS");
+  KvLyLayerFilterPtr root, current;
+  EXPECT_EQ(kvlyGetLayerFilterManager(other)->load(root, current), eOk);
+  const KvLyLayerGroupPtr group = KvLyLayerGroup::createObject();
+  group->setName(L"Chosen");
+  group->addLayerId(addRecord<KvDbLayerTableRecord>(other->getLayerTableId(), L"Only there"));
+  group->addLayerId(theirs);
+  root->addNested(group);
+  kvlyGetLayerFilterManager(other)->save(root, group);
+  for (const bool isWholeTree : {true, false}) {
+    if (!isWholeTree) {
+      EXPECT_EQ(manager->load(root, current), eOk);
+      root->removeNested(root->getNestedFilters()[1]);
+      root->addNested(group);
+    }
+    manager->save(root, group);
+    for (const KvDbDatabasePtr& drawing : {database, throughFile(database, {})}) {
+      KvLyLayerFilterPtr all, chosen;
+      EXPECT_EQ(kvlyGetLayerFilterManager(drawing)->load(all, chosen), eOk);
+      EXPECT_EQ(chosen->name(), L"Chosen");
+      const KvLyLayerGroupPtr own = KvLyLayerGroup::cast(chosen);
+      ASSERT_EQ(own->layerIds().size(), 1u);
+      EXPECT_EQ(own->layerIds()[0], KvDbSymUtil::getLayerId(L"Walls", drawing));
+    }
+    EXPECT_EQ(group->layerIds().size(), 2u);
+    EXPECT_EQ(group->layerIds()[1], theirs);
+  }
+}
+
 TEST_F(Filters, thoseOfUnknownClassesAreKept) {
   FilterOfApplication::rxInit();
   KvLyLayerFilterPtr root, current;

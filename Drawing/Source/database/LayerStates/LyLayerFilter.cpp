@@ -1,5 +1,6 @@
 #include "DbDxfFiler.h"
 #include "DbLayerTableRecord.h"
+#include "DbSymUtl.h"
 #include "LyLayerFilterImpl.h"
 #include "Module/ClassTable.h"
 #include <algorithm>
@@ -120,8 +121,14 @@ KvResult KvLyLayerGroup::readFrom(KvDbDxfFiler* filer) {
   return eOk;
 }
 
+// A group that comes from another drawing stands for the layers with the same names.
 void KvLyLayerGroup::writeTo(KvDbDxfFiler* filer) const {
   filer->wrInt32(90, 1);
   filer->wrString(300, name());
-  for (const KvDbObjectId& id : m_ids) filer->wrObjectId(330, id);
+  const KvDbDatabase* const drawing = filer->database();
+  for (const KvDbObjectId& id : m_ids) {
+    const bool isOwn = id.isNull() || id.database() == drawing;
+    const KvDbObjectId own = isOwn ? id : KvDbSymUtil::getLayerId(KvDbSymUtil::getSymbolName(id), drawing);
+    if (isOwn || !own.isNull()) filer->wrObjectId(330, own);
+  }
 }

@@ -224,6 +224,17 @@ static void unmark(const KvDbObjectId& filter) {
   kvThrowIfFailed(xrecord->setFromRbChain(items->next()));
 }
 
+// Whether the filter or a nested one has been read from another drawing, or lists layers of one.
+bool Impl::isFromElsewhere(const KvLyLayerFilter* filter) const {
+  const KvRxObject* const reader = KvLyLayerFilterImpl::getImpl(filter)->reader.get();
+  if (reader && reader != m_changes.get()) return true;
+  if (const auto* group = dynamic_cast<const KvLyLayerGroup*>(filter))
+    for (const KvDbObjectId& id : group->layerIds())
+      if (!id.isNull() && id.database() != m_pDatabase) return true;
+  return std::ranges::any_of(filter->getNestedFilters(),
+                             [this](const KvLyLayerFilterPtr& each) { return isFromElsewhere(each); });
+}
+
 void Impl::save(KvLyLayerFilterPtr root, KvLyLayerFilterPtr current) {
   const KvDbDatabasePtr database(m_pDatabase); // reactors may release it
   if (database.isNull()) throw KvError(eNoDatabase);
@@ -240,8 +251,12 @@ void Impl::save(KvLyLayerFilterPtr root, KvLyLayerFilterPtr current) {
     for (const KvDbObjectId& id : former) eraseFormer(extensionId, id);
   };
   kvdbAllOrNothing(database, store, &late);
-  m_pRoot = root;
-  m_pCurrent = current.isNull() ? root : current;
+  if (isFromElsewhere(root)) {
+    m_changes->forgetFilters(); // load() reads those of this drawing
+  } else {
+    m_pRoot = root;
+    m_pCurrent = current.isNull() ? root : current;
+  }
   late.rethrow();
 }
 

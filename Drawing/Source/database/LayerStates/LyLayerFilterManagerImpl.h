@@ -69,6 +69,7 @@ private:
     KvLyLayerFilterManagerImpl* manager = nullptr; // not owned
   };
   class Reading;
+  bool isFromElsewhere(const KvLyLayerFilter* filter) const;
   void eraseFormer(const KvDbObjectId& owner, const KvDbObjectId& filters);
   void writeNested(KvDbObject* owner, const KvLyLayerFilter* parent, const KvLyLayerFilter* current);
 
