@@ -28,7 +28,10 @@ TEST_F(Exchange, aFileCarriesAStateIntoAnEmptyDrawing) {
   EXPECT_EQ(KvDbLayerState::importData(other, file, &name), KvDbLayerState::kImportDone);
   EXPECT_EQ(name, L"Ä^state");
   EXPECT_EQ(KvDbLayerState::description(other, name), L"Übersicht");
+  services.warnings.clear();
   EXPECT_EQ(other->getLayerStateManager()->restoreLayerState(name), eOk);
+  ASSERT_EQ(services.warnings.size(), 1u);
+  EXPECT_GE(services.warnings[0].second.find(L"Dashed"), 0);
   const KvDbLayerTableRecordPtr moved = KvDbSymUtil::getLayerId(L"Walls", other.get()).safeOpenObject();
   EXPECT_EQ(moved->color(), open(walls)->color());
   EXPECT_EQ(KvDbSymUtil::getSymbolName(moved->linetypeObjectId()), L"Continuous"); // there is no "Dashed"

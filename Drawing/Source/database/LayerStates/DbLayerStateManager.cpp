@@ -4,11 +4,13 @@
 #include "DbDictionary.h"
 #include "DbDrawingLayers.h"
 #include "DbLayerState.h"
+#include "DbRoot/KvDbBaseHostAppServices.h"
 #include "DbSymbolTable.h"
 #include "DbSymbolTableRecord.h"
 #include "DbViewport.h"
 #include "DbXrecord.h"
 #include "Entities/DbEntityImpl.h"
+#include "Host/HostReports.h"
 #include "LayerStateData.h"
 #include "LyLayerFilterManagerImpl.h"
 #include "Module/ClassTable.h"
@@ -81,6 +83,16 @@ KvResult KvDbLayerStateManager::saveLayerState(const KvString& name, LayerStateM
   return eOk;
 }
 
+static void warnOfMissingLinetypes(const KvDbDatabase* database, const KvString& state,
+                                   const std::set<KvString>& missing) {
+  KvString names;
+  for (const KvString& name : missing)
+    if (!name.isEmpty()) names += (names.isEmpty() ? L"" : L", ") + name;
+  if (names.isEmpty()) return;
+  KvDbBaseHostAppServices& host = kvdbHostOf(database);
+  host.warning(host.formatMessage(msgLinetypesOfStateMissing, state, names));
+}
+
 KvResult KvDbLayerStateManager::restoreLayerState(const KvString& name) {
   return restoreLayerState(name, KvDbObjectId());
 }
@@ -93,6 +105,7 @@ KvResult KvDbLayerStateManager::restoreLayerState(const KvString& name, const Kv
   const KvDbObjectId record = kvdbLayerStateId(database, name);
   if (record.isNull()) return eKeyNotFound;
   KvFirstException late;
+  std::set<KvString> missingLinetypes;
   const KvResult result = kvdbResultOf([&] {
     try {
       m_pImpl->notify(&Reactor::layerStateToBeRestored, name, record);
@@ -102,7 +115,7 @@ KvResult KvDbLayerStateManager::restoreLayerState(const KvString& name, const Kv
         const KvDbViewportPtr shown = KvDbViewport::cast(viewport.openObject()).isNull()
                                           ? KvDbViewportPtr()
                                           : KvDbViewportPtr(KvDbEntityImpl::openDespiteLock(viewport));
-        data.apply(database, mask ? *mask : -1, shown.get(), restoreFlags);
+        missingLinetypes = data.apply(database, mask ? *mask : -1, shown.get(), restoreFlags);
       };
       kvdbAllOrNothing(database, apply, &late);
     } catch (...) {
@@ -113,6 +126,7 @@ KvResult KvDbLayerStateManager::restoreLayerState(const KvString& name, const Kv
   });
   if (result != eOk) return result;
   m_pImpl->lastRestored = name;
+  late.attempt([&] { warnOfMissingLinetypes(database, name, missingLinetypes); });
   late.attempt([&] { m_pImpl->notify(&Reactor::layerStateRestored, name, record); });
   late.rethrow();
   return eOk;

@@ -270,7 +270,10 @@ public:
       });
     if (wants(Manager::kMaskLinetype, KvLayerStateEntry::kLinetype)) {
       KvDbObjectId linetype = entry.linetype.findIn(m_pDatabase->getLinetypeTableId());
-      if (linetype.isNull()) linetype = m_pDatabase->getLinetypeContinuousId();
+      if (linetype.isNull()) {
+        linetype = m_pDatabase->getLinetypeContinuousId();
+        missingLinetypes.insert(entry.linetype.name());
+      }
       const bool isAccepted = m_asOverrides || implOf<KvDbLayerTableRecordImpl>(layer)->acceptsLinetype(linetype);
       change.when(isAccepted && linetype != layer->linetypeObjectId(where), [&] {
         m_asOverrides ? layer->setLinetypeObjectId(linetype, where) : layer->setLinetypeObjectId(linetype);
@@ -292,6 +295,8 @@ public:
     if (!m_frozen.isEmpty()) m_pViewport->freezeLayersInViewport(m_frozen);
     if (!m_thawed.isEmpty()) m_pViewport->thawLayersInViewport(m_thawed);
   }
+
+  std::set<KvString> missingLinetypes;
 
 private:
   void applyFlags(KvUInt32 flags, LayerChange& change) {
@@ -336,7 +341,8 @@ private:
 
 } // namespace
 
-void KvLayerStateData::apply(KvDbDatabase* database, int wantedMask, KvDbViewport* viewport, int restoreFlags) const {
+std::set<KvString> KvLayerStateData::apply(KvDbDatabase* database, int wantedMask, KvDbViewport* viewport,
+                                           int restoreFlags) const {
   const KvDbObjectId table = database->getLayerTableId();
   if (const KvDbObjectId current = KvDbSymUtil::getLayerId(currentLayer, database);
       !current.isErased() && current != database->getCLAYER())
@@ -349,7 +355,7 @@ void KvLayerStateData::apply(KvDbDatabase* database, int wantedMask, KvDbViewpor
       listed.insert(id);
     }
   restore.finish();
-  if (!(restoreFlags & (Manager::kRestoreOthersOff | Manager::kRestoreOthersFrozen))) return;
+  if (!(restoreFlags & (Manager::kRestoreOthersOff | Manager::kRestoreOthersFrozen))) return restore.missingLinetypes;
   KvDbObjectIdArray others;
   for (const KvDbObjectId& id : KvDbSymbolTablePtr(table.safeOpenObject())->ids())
     if (!listed.contains(id)) others.append(id);
@@ -358,4 +364,5 @@ void KvLayerStateData::apply(KvDbDatabase* database, int wantedMask, KvDbViewpor
     if (restoreFlags & Manager::kRestoreOthersOff) change.setOff(true);
     if (restoreFlags & Manager::kRestoreOthersFrozen) change.setFrozen(true);
   }
+  return restore.missingLinetypes;
 }

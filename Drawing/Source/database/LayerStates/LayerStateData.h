@@ -12,6 +12,7 @@
 #include "DbObjectId.h"
 #include "DbTypes.h"
 #include "KvString.h"
+#include <set>
 #include <vector>
 
 class KvDbDatabase;
@@ -67,8 +68,9 @@ struct KvLayerStateData {
   void writeTo(KvDbXrecord* xrecord) const; // replaces its items
 
   bool matchesDrawing(const KvDbDatabase* database, const KvDbViewport* viewport) const;
-  // Changes only what differs. The mask -1 stands for the stored one.
-  void apply(KvDbDatabase* database, int mask, KvDbViewport* viewport, int restoreFlags) const;
+  // Changes only what differs. The mask -1 stands for the stored one. Returns the names of the linetypes that the
+  // drawing lacks: their layers become continuous.
+  std::set<KvString> apply(KvDbDatabase* database, int mask, KvDbViewport* viewport, int restoreFlags) const;
   void addMissingLayers(KvDbDatabase* database) const; // except for those of xrefs, such as "Site|Walls"
 
   int mask = -1;
