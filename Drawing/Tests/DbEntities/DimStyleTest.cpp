@@ -219,6 +219,11 @@ TEST_F(ModuleStyles, haveAChildForEachKindOfDimension) {
     EXPECT_EQ(database->getDimstyleParentId(style), parent);
   }
   EXPECT_TRUE(database->getDimstyleParentId(parent).isNull());
+  const KvDbObjectId bound = addStyle(L"Site$0$Plan")->objectId();
+  addStyle(L"Site");
+  EXPECT_EQ(database->getDimstyleParentId(addStyle(L"Site$0$Plan$4")->objectId()), bound);
+  for (const KvDbObjectId& other : {bound, addStyle(L"Site$A")->objectId(), addStyle(L"Site$42")->objectId()})
+    EXPECT_TRUE(database->getDimstyleParentId(other).isNull());
   EXPECT_TRUE(database->getDimstyleChildId(kind, parent).isNull());
   EXPECT_EQ(asserted("Unknown Dimension class"), 1);
 }

@@ -120,8 +120,11 @@ KvDbObjectId KvDbDatabase::getDimstyleChildId(const KvRxClass* dimensionClass, c
 
 KvDbObjectId KvDbDatabase::getDimstyleParentId(const KvDbObjectId& childStyle) const {
   const KvDbDimStyleTableRecordPtr child = childStyle.openObject();
-  const int mark = child.isNull() ? -1 : child->getName().find(L'$');
-  return mark > 0 ? siblingOf(child, child->getName().left(mark)) : KvDbObjectId();
+  if (child.isNull()) return KvDbObjectId();
+  const KvString name = child->getName(); // that of a parent may contain the mark too, as in "Site$0$Plan"
+  const int mark = name.reverseFind(L'$');
+  const bool isChild = mark > 0 && name.getLength() == mark + 2 && name[mark + 1] >= L'0' && name[mark + 1] <= L'9';
+  return isChild ? siblingOf(child, name.left(mark)) : KvDbObjectId();
 }
 
 KvResult KvDbDatabase::getDimstyleChildData(const KvRxClass* dimensionClass, KvDbDimStyleTableRecord* values,
