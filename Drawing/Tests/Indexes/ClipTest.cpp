@@ -1,5 +1,6 @@
 // Clips of block references.
 #include "TestClips.h"
+#include "DbDictionary.h"
 #include "DbIdMapping.h"
 #include "Gi/KvGiClipBoundary.h"
 #include "Screen.h"
@@ -51,6 +52,30 @@ TEST_F(Clips, showTheSamePartInFilesWithFewDecimals) {
   const KvDbObjectId id = firstOf(read);
   EXPECT_EQ(openAs<KvDbBlockReference>(id)->setBlockTransform(KvGeMatrix3d()), eOk);
   EXPECT_EQ(seen(id), inside);
+}
+
+// Other data in the extension dictionary stays behind, as for all transformed copies.
+TEST_F(Clips, goWithTransformedCopies) {
+  addClip(room);
+  openAs(reference)->createXrecord(L"Price");
+  for (const KvGeMatrix3d& matrix :
+       {KvGeMatrix3d::translation({100, 0, 0}), KvGeMatrix3d::scaling(KvGeScale3d(-2, 2, 2)),
+        KvGeMatrix3d::rotation(1, KvGeVector3d::kZAxis)}) {
+    KvDbEntityPtr copy, second;
+    ASSERT_EQ(openAs<KvDbEntity>(reference)->getTransformedCopy(matrix, copy), eOk);
+    ASSERT_EQ(copy->getTransformedCopy(matrix.inverse(), second), eOk);
+    EXPECT_EQ(linesOf(second, database), inside);
+    EXPECT_EQ(openAs<KvDbEntity>(reference)->transformBy(matrix), eOk);
+    EXPECT_EQ(linesOf(copy, database), seen());
+    EXPECT_EQ(openAs<KvDbEntity>(reference)->transformBy(matrix.inverse()), eOk);
+    for (const KvDbEntityPtr& each : {copy, second}) {
+      const std::string before = linesOf(each, database);
+      const KvDbObjectId id = block(database->getModelSpaceId())->appendKvDbEntity(each);
+      EXPECT_EQ(seen(id), before);
+      const auto data = openAs<KvDbDictionary>(each->extensionDictionary(), KvDb::kForRead);
+      EXPECT_EQ(data->numEntries(), 1u);
+    }
+  }
 }
 
 TEST_F(Clips, areSavedInEveryFormat) {

@@ -202,7 +202,7 @@ void KvDbBlockReference::copyFrom(const KvRxObject* other) {
   if (!other) throw KvError(eNullObject);
   if (!other->isKindOf(desc())) throw KvError(eWrongType);
   const auto* source = static_cast<const KvDbBlockReference*>(other);
-  if (!isDBRO() && !source->isDBRO()) implOf<Impl>(this)->m_nestedXDict = implOf<Impl>(source)->m_nestedXDict;
+  if (!isDBRO() && !source->isDBRO()) implOf<Impl>(this)->putNestedXDictAfterExplode(source);
   if (source->isA() == isA()) return KvDbEntity::copyFrom(source);
   Impl::copyFields(
       source, this,
@@ -217,8 +217,14 @@ void KvDbBlockReference::copyFrom(const KvRxObject* other) {
 // --- exploding
 
 void KvDbBlockReferenceImpl::putNestedXDictAfterExplode(const KvDbBlockReference* original) {
-  m_nestedXDict =
-      original->isDBRO() ? original->extensionDictionary() : implOf<KvDbBlockReferenceImpl>(original)->m_nestedXDict;
+  const KvDbBlockReferenceImpl* source = implOf<KvDbBlockReferenceImpl>(original);
+  m_nestedXDict = original->isDBRO() ? original->extensionDictionary() : source->m_nestedXDict;
+  m_takesOnlyClip = !original->isDBRO() && source->m_takesOnlyClip;
+}
+
+void KvDbBlockReferenceImpl::putClipOf(const KvDbBlockReference* original) {
+  putNestedXDictAfterExplode(original);
+  m_takesOnlyClip |= original->isDBRO();
 }
 
 // The piece already has the data for annotation scales, which were transformed with it.
@@ -228,7 +234,8 @@ void KvDbBlockReferenceImpl::applyNestedXDictAfterExplode(KvDbObject* reference)
   KvDbObjectIdArray entries;
   const KvDbDictionaryPtr own = KvDbDictionary::cast(reference->extensionDictionary().openObject());
   for (KvDbDictionaryIterator& entry : *original)
-    if (entry.name() != ACDBCONTEXTDATAMANAGER && (own.isNull() || !own->has(entry.name())))
+    if ((m_takesOnlyClip ? entry.name() == L"ACAD_FILTER" : entry.name() != ACDBCONTEXTDATAMANAGER) &&
+        (own.isNull() || !own->has(entry.name())))
       entries.append(entry.objectId());
   if (entries.isEmpty()) return;
   reference->createExtensionDictionary();

@@ -84,6 +84,8 @@ public:
   // For a piece of an exploded reference. It gets copies of what the extension dictionary of the original contains, the
   // clip included, when it joins the database.
   void putNestedXDictAfterExplode(const KvDbBlockReference* original);
+  // For any other copy, which gets only the clip.
+  void putClipOf(const KvDbBlockReference* original);
 
   // --- the grid of a multiple insert; other references have one cell
   virtual KvBlockGrid grid() const { return {}; }
@@ -161,7 +163,8 @@ private:
   KvGeVector3d m_normal = KvGeVector3d::kZAxis;
   KvDbObjectId m_blockRecordId;
   bool m_bInBlockRefList = false;
-  KvDbObjectId m_nestedXDict; // of the original, until the piece has joined the database
+  KvDbObjectId m_nestedXDict; // of the original, until the piece or copy has joined the database
+  bool m_takesOnlyClip = false;
 
   friend class KvDbBlockReference;
 };

@@ -216,6 +216,7 @@ KvResult KvDbBlockReferenceImpl::getTransformedCopy(const KvDbBlockReference* so
   impl->moveGrid(matrix * rotatedAxes(m_placement.rotation));
   impl->forEachAttribute([&](KvDbAttribute* attribute) { kvThrowIfFailed(attribute->distortBy(matrix)); });
   moved->xDataTransformBy(matrix);
+  impl->putClipOf(source);
   copy = moved;
   return eOk;
 }
