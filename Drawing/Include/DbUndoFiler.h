@@ -21,7 +21,8 @@ bool kvdbIsDiffUndoEnabled();
 void kvdbSetDiffUndoEnabled(bool enable);
 // Restores an open object to the state that it had before it was changed. Does nothing unless difference undo is
 // enabled, and for an object outside drawings. Throws eNotApplicable if the object was closed at least twice in this
-// undo step after changes: its later states are not kept.
+// undo step after changes: its later states are not kept. An object that was created in the same undo step or
+// transaction keeps its changes, because it has no former state: erase it instead.
 void kvdbDiscardChanges(KvDbObject* object);
 
 // Returns the controller that stores the completed undo steps of the drawing. Returns null before the first step is
