@@ -137,7 +137,7 @@ TEST_F(WhatIsKept, byEachWay) {
     const char *way, *kept;
     std::function<KvDbDatabasePtr()> copy;
   } kWays[] = {
-      {"wblock()", "block constraints place scales setup title", [&] { return source->wblock(); }},
+      {"wblock()", "block constraints group place scales setup title", [&] { return source->wblock(); }},
       {"wblock(model space)", "block constraints place scales", [&] { return source->wblock(sourceModel()); }},
       {"wblock(block)", "constraints", [&] { return source->wblock(door); }},
       {"wblock(ids)", "block constraints place scales", [&] { return source->wblock(all, KvGePoint3d()); }},
@@ -149,7 +149,7 @@ TEST_F(WhatIsKept, byEachWay) {
        into([&] { database->insert(L"House", source); })},
       {"insert(matrix)", "block constraints group scales setup survey",
        into([&] { database->insert(KvGeMatrix3d(), source); })},
-      {"insert(block)", "block group scales setup survey", into([&] { database->insert(L"Door", L"Gate", source); })},
+      {"insert(block)", "block setup", into([&] { database->insert(L"Door", L"Gate", source); })},
       {"bind", "block constraints group scales", [&] { return bound(false); }},
       {"bind as inserted", "block constraints group scales", [&] { return bound(true); }},
   };

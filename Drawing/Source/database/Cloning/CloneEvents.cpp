@@ -27,6 +27,7 @@ void kvdbRunWblock(KvDbAtomicChange& change, KvDbIdMapping& idMap, const KvDbWbl
         kvdbNotifyReactors([&](KvRxEventImpl& events) { events.fire_beginDeepClone(destination, idMap); });
         kvdbNotifyReactors(steps.notifyBegin);
         kvdbCloneInOrder(idMap, steps.clone);
+        steps.cloneLast();
         kvdbNotifyReactors([&](KvRxEventImpl& events) { events.fire_otherWblock(destination, idMap, idMap.origDb()); });
         kvdbAnnounceAndTranslate(idMap);
         kvdbUpdateClonedBlocksDrawOrder(idMap);

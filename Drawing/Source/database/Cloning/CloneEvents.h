@@ -14,5 +14,6 @@ void kvdbAnnounceAndTranslate(KvDbIdMapping& idMap); // fires beginDeepCloneXlat
 struct KvDbWblockSteps {
   std::function<void(KvRxEventImpl&)> notifyBegin;
   KvDbWork clone, afterTranslation;
+  KvDbWork cloneLast = [] {}; // what depends on which other objects have been cloned
 };
 void kvdbRunWblock(KvDbAtomicChange& change, KvDbIdMapping& idMap, const KvDbWblockSteps& steps); // and ends the change

@@ -247,7 +247,8 @@ KvDbDatabasePtr KvDbDatabase::wblock() {
     drawing.takeSummary();
     drawing.transformUcsToWorld();
   };
-  return drawing.fill({[&](KvRxEventImpl& events) { events.fire_beginWblock(drawing.get(), this); }, clone, finish});
+  return drawing.fill({[&](KvRxEventImpl& events) { events.fire_beginWblock(drawing.get(), this); }, clone, finish,
+                       [&] { kvdbCloneGroups(drawing.idMap()); }});
 }
 
 KvDbDatabasePtr KvDbDatabase::wblock(KvDbObjectId blockId) {
