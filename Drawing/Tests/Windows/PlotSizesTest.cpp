@@ -204,6 +204,25 @@ TEST_F(PlotSizes, includeLineweightsThatArePrintedAndScaled) {
   }
 }
 
+// Without a plot, the scale of the page setup applies.
+TEST_F(PlotSizes, endWithTheNextZoom) {
+  database->setCurrentLayout(first);
+  addLine(database->getPaperSpaceId(), {0, 0, 0}, {1000, 500, 0}, 200);
+  EXPECT_EQ(validator->setPlotType(edit(first), Page::kExtents), eOk);
+  EXPECT_EQ(validator->setStdScaleType(edit(first), Page::kScaleToFit), eOk);
+  addLine(database->getPaperSpaceId(), {0, 0, 0}, {5000, 500, 0}, 200); // changes the scale of the plot
+  const auto access = KvDbBaseDatabasePE::cast(database);
+  const OpenWindow zoomed(first, OpenWindow::kPlot), plotted(first, OpenWindow::kPlot);
+  KvGsDCRect clip;
+  access->applyLayoutSettings(clip, plotted.window, database, 0, kDpi);
+  for (const OpenWindow* open : {&zoomed, &plotted}) {
+    KvGeBoundBlock3d extents;
+    access->zoomToExtents({0, 0, 2970, 2100}, open->window, database, extents);
+    open->window->update();
+  }
+  EXPECT_EQ(plotted.device->picture(), zoomed.device->picture());
+}
+
 TEST_F(PlotSizes, ofModelSpaceDoNotDependOnItsTiles) {
   addLine(database->getModelSpaceId(), {0, 0, 0}, {100, 50, 0}, 50);
   const KvDbViewportTableRecordPtr right = KvDbViewportTableRecord::createObject();

@@ -246,6 +246,7 @@ void kvdbApplyLayoutSettings(KvGsDCRect& clip, KvGsDevice* device, KvDbDatabase*
 void kvdbZoomToExtents(const KvGsDCRect& size, KvGsDevice* device, KvDbDatabase* drawing, KvGeBoundBlock3d& extents,
                        KvUInt32 flags) {
   if (!drawing || !device) throw KvError(eNullObjectId);
+  if (auto* sheet = dynamic_cast<KvGsPaperLayoutHelperImpl*>(device)) sheet->setPlotScale(0);
   device->onSize(size);
   const KvDbLayoutPtr layout = openShownLayout(device, drawing);
   const KvDbObjectPtr viewport = openShownViewport(layout);
