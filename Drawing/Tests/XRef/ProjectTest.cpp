@@ -191,6 +191,26 @@ TEST_F(Project, losesAPlanThatNothingInserts) {
     }
 }
 
+TEST_F(Project, keepsAPlanWhoseLayerTheSheetUses) {
+  attach(database, "survey", false, "../survey/plan");
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  const KvDbBlockTableRecordPtr space = openAs<KvDbBlockTableRecord>(database->getModelSpaceId());
+  EXPECT_EQ(openAs(space->newIterator()->objectId())->erase(), eOk);
+  const KvDbLinePtr line = KvDbLine::createObject();
+  space->appendKvDbEntity(line);
+  EXPECT_EQ(line->setLayer(L"survey|Walls"), eOk);
+  for (const bool isLoaded : {true, false}) {
+    if (!isLoaded) KvDbXRefMan::unloadAll(database);
+    for (const bool usesGraph : {false, true}) {
+      purgeAll(database, usesGraph);
+      EXPECT_EQ(line->layer(), L"survey|Walls") << isLoaded << usesGraph;
+    }
+  }
+  EXPECT_EQ(line->erase(), eOk);
+  purgeAll(database);
+  EXPECT_EQ(layers().count("survey|Walls"), 0u);
+}
+
 // Files of this version do not say which xrefs an xref contains.
 TEST_F(Project, keepsItsColoursWhenAnOldFileIsPurged) {
   attach(database, "survey", false, "../survey/plan");

@@ -38,6 +38,18 @@ public:
     for (const KvDbObjectId& id : tiles->ids())
       if (KvDbSymUtil::isViewportActiveName(KvDbSymUtil::getSymbolName(id))) KvDbPurgeFiler::needs(id);
   }
+  // Erasing an xref also erases its records. So one that nothing inserts stays while the drawing has, for example, a
+  // line on one of its layers.
+  void keepXrefsWithUsedRecords() {
+    KvDbObjectIdArray records;
+    for (const KvDbObjectId& id : kvdbXrefBlocks(m_pDatabase))
+      if (isPurgeable(id)) records.append(kvdbDependentRecords(m_pDatabase, id));
+    const KvDbObjectIdArray unneeded = kvdbUnneededDependentRecords(m_pDatabase, records);
+    const std::unordered_set<KvDbStub*> isUnneeded(unneeded.begin(), unneeded.end());
+    for (const KvDbObjectId& id : records)
+      if (!isUnneeded.contains(id))
+        KvDbPurgeFiler::needs(KvDbSymbolTableRecordImpl::xRefBlockId(KvDbSymbolTableRecordPtr(id.safeOpenObject())));
+  }
   // An id that leads to another object, such as the host drawing's copy of a layer, counts as used.
   bool isPurgeable(const KvDbObjectId& id) const { return isOwn(id) && !id->flags(kReferencedMark | kRedirected); }
 
@@ -175,6 +187,7 @@ void KvDbDatabase::purge(KvDbObjectIdArray& ids) const {
   KvStaticRxObject<KvDbPurgeFiler> filer(this);
   filer.walkDatabase();
   filer.keepActiveTiles();
+  filer.keepXrefsWithUsedRecords();
   const auto end =
       std::remove_if(ids.begin(), ids.end(), [&](const KvDbObjectId& id) { return !filer.isPurgeable(id); });
   ids.resize(static_cast<KvUInt32>(end - ids.begin()));
@@ -186,6 +199,7 @@ void KvDbDatabase::purge(KvDbObjectIdGraph& graph) const {
   KvStaticRxObject<KvDbGraphPurgeFiler> filer(this, graph);
   filer.walkDatabase();
   filer.keepActiveTiles();
+  filer.keepXrefsWithUsedRecords();
   filer.deleteNeededNodes();
 }
 
