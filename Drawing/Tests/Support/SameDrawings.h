@@ -95,7 +95,8 @@ private:
     return true;
   }
 
-  struct Values : KvStaticRxObject<KvIdFiler> {
+public:
+  struct Values : KvStaticRxObject<KvIdFiler> { // the values that an object writes
     explicit Values(const KvDbDatabase* drawing, FilerType type = kFileFiler)
         : m_pDrawing(const_cast<KvDbDatabase*>(drawing)), m_type(type) {}
     FilerType filerType() const override { return m_type; }
@@ -163,6 +164,7 @@ private:
     FilerType m_type;
   };
 
+private:
   void add(const std::string& name, const KvDbObject* object, std::vector<KvDbObjectId>& owned) {
     Values fields(object->database(), object->isKindOf(KvDbEntity::desc()) ? m_typeOfEntities : KvDbFiler::kFileFiler);
     Values xData(object->database());
