@@ -42,6 +42,13 @@ TEST_F(Binding, asInsertedLetsTheHostsRecordsServe) {
   expectStandsAlone();
 }
 
+TEST_F(Binding, unloadingABoundBlockErasesNothing) {
+  EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eOk);
+  const std::string bound = picture();
+  KvDbXRefMan::unload(block("Site"));
+  EXPECT_EQ(picture(), bound);
+}
+
 TEST_F(Binding, keepsTheDrawOrderAndGoesOnWithNestedOnes) {
   const KvDbDatabasePtr outer = newSite();
   attach(outer, "Site");

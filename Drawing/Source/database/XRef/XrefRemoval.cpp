@@ -319,7 +319,7 @@ void KvDbXRefMan::unload(KvDbBlockTableRecord* block) {
       if (block->xrefDatabase()) {
         releaseDrawing(block);
         retireXrefDependentRecords(block, false);
-      } else if (!block->newIterator()->done()) {
+      } else if (block->isFromExternalReference() && !block->newIterator()->done()) {
         kvdbSetXrefDatabase(block, nullptr); // erases the text about a missing file
       }
       block->setIsUnloaded(true);
