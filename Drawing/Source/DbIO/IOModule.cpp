@@ -27,16 +27,17 @@ template<class Loader> KvSmartPtr<KvDrawingLoader> opened(KvStreamBuf* stream) {
   return loader;
 }
 
-// If `isRecovering`, the start of a DXF file may be damaged.
+// If `isRecovering`, the start of the file may be damaged.
 KvSmartPtr<KvDrawingLoader> loaderFor(KvStreamBuf* stream, bool isRecovering = false) {
   if (!stream) throw KvError(eNullPointer);
   const std::string start = firstBytesOf(stream);
   if (start.empty()) throw KvError(L"The file is empty");
   if (kvDwgIsFileStart(start)) return opened<KvDwgLoader>(stream);
   if (KvDxfLines::isBinaryFile(start)) throw KvError(L"Binary DXF files are not supported");
-  if (!KvDxfLines::isTextFile(start) && !(isRecovering && KvDxfOutline::hasRecords(stream)))
-    throw KvError(L"The file is neither a DWG nor a DXF file");
-  return opened<KvDxfFileLoader>(stream);
+  if (KvDxfLines::isTextFile(start) || (isRecovering && KvDxfOutline::hasRecords(stream)))
+    return opened<KvDxfFileLoader>(stream);
+  if (isRecovering && !kvDwgWithNewHead(stream).isNull()) return opened<KvDwgLoader>(stream);
+  throw KvError(L"The file is neither a DWG nor a DXF file");
 }
 
 class IOModule : public KvDbIOModule {

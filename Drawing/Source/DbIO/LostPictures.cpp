@@ -15,8 +15,8 @@ static std::set<KvDbStub*> blocksInUse(KvDbDatabase* drawing) {
     return kind == KvDb::kHardPointerRef && !id.isErased() && id.objectClass() == KvDbBlockTableRecord::desc();
   };
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing)->handleTree()); !it.done(); it.next())
-    if (const KvDbObjectPtr object = KvDbObjectId(it.getCurrentObjectId()).openObject(); !object.isNull())
-      for (const KvDbObjectId& id : kvdbReferencedIds(object, isUse)) blocks.insert(id);
+    if (const KvDbObjectId user = it.getCurrentObjectId(); !user->isObjectEffectivelyErased())
+      for (const KvDbObjectId& id : kvdbReferencedIds(user.safeOpenObject(), isUse)) blocks.insert(id);
   return blocks;
 }
 

@@ -95,6 +95,20 @@ bool kvDwgIsFileStart(const std::string& bytes) {
          KvDb::DwgVersionFromStr(bytes.substr(0, kVersionTextSize).c_str()) != KvDb::kDHL_Unknown;
 }
 
+KvSmartPtr<KvStreamBuf> kvDwgWithNewHead(KvStreamBuf* stream) {
+  if (stream->length() > kDwgLargestFile) return {};
+  KvDwgBytes file(stream->length());
+  stream->rewind();
+  stream->getBytes(file.data(), static_cast<KvUInt32>(file.size()));
+  KvDwgBytes head = kvDwgNewHeadOfPaged(file);
+  if (head.empty()) head = kvDwgNewHeadOfPlain(file);
+  if (head.empty() || head.size() > file.size()) return {};
+  std::ranges::copy(head, file.begin());
+  const KvSmartPtr<KvMemoryStream> copy = KvMemoryStream::createNew();
+  copy->putBytes(file.data(), static_cast<KvUInt32>(file.size()));
+  return copy.get();
+}
+
 void kvDwgCheckVersion(KvDb::DwgVersion version) {
   if (!isSupported(version)) refuseVersion(kvVersionName(version));
 }
@@ -146,10 +160,18 @@ std::unique_ptr<KvDwgContainer> KvDwgContainer::open(KvStreamBuf* stream, Damage
   if (stream->length() > kDwgLargestFile) throw KvError(L"DWG files of 4 GB and more are not supported");
   const KvDwgBytes firstBytes = firstBytesOf(*stream);
   if (report)
-    report = [=, tell = std::move(report)](const KvError_DwgDamaged& damage) {
-      requireUnchanged(*stream, firstBytes);
+    report = [firstBytes, kept = KvSmartPtr<KvStreamBuf>(stream),
+              tell = std::move(report)](const KvError_DwgDamaged& damage) {
+      requireUnchanged(*kept, firstBytes);
       tell(damage);
     };
+  const std::string start(firstBytes.begin(),
+                          firstBytes.begin() + std::min<size_t>(firstBytes.size(), kVersionTextSize));
+  if (report && KvDb::DwgVersionFromStr(start.c_str()) == KvDb::kDHL_Unknown)
+    if (const KvSmartPtr<KvStreamBuf> mended = kvDwgWithNewHead(stream); !mended.isNull()) {
+      report(KvError_DwgDamaged(L"head of the file"));
+      return open(mended, std::move(report));
+    }
   try {
     auto container = (versionOf(stream) == KvDb::vAC15 ? kvDwgOpenPlain : kvDwgOpenPaged)(stream, std::move(report));
     container->m_firstBytes = firstBytes;

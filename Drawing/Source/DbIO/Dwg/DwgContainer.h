@@ -55,6 +55,8 @@ enum class KvDwgImageKind : KvUInt8 { kHeader = 1, kBmp = 2, kWmf = 3, kPng = 6 
 using KvDwgPreview = std::map<KvDwgImageKind, KvDwgBytes>;
 
 bool kvDwgIsFileStart(const std::string& bytes); // true for DWG files of all versions
+// For a recovery: a copy of a DWG file that has lost its first bytes, with new ones. Null for other files.
+KvSmartPtr<KvStreamBuf> kvDwgWithNewHead(KvStreamBuf* stream);
 // Throws an error that names the version if it is not supported.
 void kvDwgCheckVersion(KvDb::DwgVersion version);
 

@@ -19,3 +19,7 @@ KvDwgPieces kvDwgComposePlain(KvDwgContents& contents);
 KvDwgPieces kvDwgComposePaged(KvDwgContents& contents);
 std::unique_ptr<KvDwgContainer> kvDwgOpenPlain(KvStreamBuf* stream, KvDwgContainer::DamageReport report);
 std::unique_ptr<KvDwgContainer> kvDwgOpenPaged(KvStreamBuf* stream, KvDwgContainer::DamageReport report);
+
+// For a recovery: a new head for a file that has lost its own one. Empty if it is not a DWG file.
+KvDwgBytes kvDwgNewHeadOfPlain(KvDwgByteSpan file);
+KvDwgBytes kvDwgNewHeadOfPaged(KvDwgByteSpan file);

@@ -162,8 +162,6 @@ bool KvDwgRecovery::replaceOwner(const KvDbObjectId& id, const std::vector<Orpha
   else
     return false;
   putInPlace(object, id);
-  if (const auto extension = std::ranges::find_if(orphans, lost::isExtension); extension != orphans.end())
-    KvDbSystemInternals::getImpl(object)->restoreExtensionDictionary(extension->id);
   return true;
 }
 
@@ -173,6 +171,9 @@ void KvDwgRecovery::putInPlace(KvDbObject* object, const KvDbObjectId& id) {
   id->bindObject(object);
   m_loader.markClosed(object);
   m_loader.composeLater(id);
+  if (const auto owned = m_owned.find(id.getHandle()); owned != m_owned.end())
+    if (const auto extension = std::ranges::find_if(owned->second, lost::isExtension); extension != owned->second.end())
+      KvDbSystemInternals::getImpl(object)->restoreExtensionDictionary(extension->id);
   damaged(KvError_DwgDamaged(L"its record is lost"), kvDbGetObjectIdName(id), msgReplaced);
 }
 
@@ -206,6 +207,7 @@ void KvDwgRecovery::replaceLostRecords() {
         layer->setLinetypeObjectId(drawing->getLinetypeContinuousId());
       putInPlace(record, id);
       id->setOwnerId(kind.table);
+      m_loader.addReference(id.openObject()->extensionDictionary(), KvDb::kHardOwnershipRef);
       return implOf<KvDbSymbolTableRecordImpl>(record);
     };
     const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);

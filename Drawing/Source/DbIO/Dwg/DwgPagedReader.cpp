@@ -84,7 +84,10 @@ bool isDispensable(KvDwgSection section) {
 class PagedReader : public KvDwgContainer {
 public:
   PagedReader(KvStreamBuf* stream, DamageReport report) : KvDwgContainer(stream, std::move(report)) {
-    const KvUInt32 security = kvDwgNumberAt<KvUInt32>(&fromFile(0, kFirstPage, L"head of the file")[kSecurityAt]);
+    // If the block behind them is damaged, the flags may be so, too.
+    const KvUInt32 security = soundBlockAt(kBlockPlace).empty()
+                                  ? 0
+                                  : kvDwgNumberAt<KvUInt32>(&fromFile(0, kFirstPage, L"head of the file")[kSecurityAt]);
     if (security & kDataEncrypted) throw KvError_DwgEncrypted();
     try {
       readMaps();
@@ -157,14 +160,17 @@ private:
 
   KvDwgBytes soundBlock() {
     // There may be padding after the copy at the end of the file.
-    for (const KvUInt32 place : {kBlockPlace, fileSize() - kBlockSize, fileSize() - 0x80}) {
-      KvDwgBytes block = fromFile(place, kBlockSize, L"head of the file");
-      kvDwgMask(block);
-      const KvUInt32 crc = kvDwgNumberAt<KvUInt32>(&block[kBlockCrcAt]);
-      kvDwgStore<KvUInt32>(&block[kBlockCrcAt], 0);
-      if (crc == kvDwgCrc32(block)) return block;
-    }
+    for (const KvUInt32 place : {kBlockPlace, fileSize() - kBlockSize, fileSize() - 0x80})
+      if (KvDwgBytes block = soundBlockAt(place); !block.empty()) return block;
     throw KvError_DwgDamaged(L"head of the file");
+  }
+
+  KvDwgBytes soundBlockAt(KvUInt32 place) { // empty if its CRC is wrong
+    KvDwgBytes block = fromFile(place, kBlockSize, L"head of the file");
+    kvDwgMask(block);
+    const KvUInt32 crc = kvDwgNumberAt<KvUInt32>(&block[kBlockCrcAt]);
+    kvDwgStore<KvUInt32>(&block[kBlockCrcAt], 0);
+    return crc == kvDwgCrc32(block) ? block : KvDwgBytes();
   }
 
   KvDwgBytes systemPage(KvUInt64 place, KvUInt32 kind, const KvChar* part) {
@@ -418,4 +424,32 @@ private:
 
 std::unique_ptr<KvDwgContainer> kvDwgOpenPaged(KvStreamBuf* stream, KvDwgContainer::DamageReport report) {
   return std::make_unique<PagedReader>(stream, std::move(report));
+}
+
+// The auxiliary header has the version of the program that wrote the file. Only AC1018 is also written by later ones;
+// its file records have another form.
+KvDwgBytes kvDwgNewHeadOfPaged(KvDwgByteSpan file) {
+  constexpr KvUInt32 kAuxHeaderId = 2, kObjectsId = 7, kVersionAt = 3;
+  constexpr KvDb::DwgVersion kVersions[] = {KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
+  KvDwgFileHead facts;
+  std::map<KvDb::DwgVersion, size_t> numRecords;
+  for (size_t place = kFirstPage; place + kDataHeadSize < file.size(); place += kAlignment) {
+    const DataHead head = dataHeadOf(&file[place], static_cast<KvUInt32>(place));
+    if (head.kind != kDataPage || (head.section != kAuxHeaderId && head.section != kObjectsId)) continue;
+    const size_t start = place + kDataHeadSize;
+    KvDwgBytes content;
+    (void)kvDwgUnpack(file.subspan(start, std::min<size_t>(head.storedSize, file.size() - start)), kPageSize, content);
+    if (head.section == kObjectsId && numRecords.empty()) {
+      for (const KvDb::DwgVersion version : {KvDb::vAC18, KvDb::vAC24})
+        numRecords[version] = kvDwgFindRecords(content, version).size();
+    } else if (head.section == kAuxHeaderId && content.size() >= kVersionAt + 4) {
+      const auto version = KvDb::DwgVersion(kvDwgNumberAt<KvUInt16>(&content[kVersionAt]));
+      if (std::ranges::count(kVersions, version) == 0) continue;
+      facts.version = version;
+      facts.maintenance = KvDb::MaintReleaseVer(kvDwgNumberAt<KvUInt16>(&content[kVersionAt + 2]));
+    }
+  }
+  if (numRecords.empty()) return {};
+  if (numRecords[KvDb::vAC18] > numRecords[KvDb::vAC24]) facts.version = KvDb::vAC18;
+  return fileHead(facts, {}, KvDwgBytes(kBlockSize));
 }

@@ -106,6 +106,11 @@ std::unique_ptr<KvDwgContainer> kvDwgOpenPlain(KvStreamBuf* stream, KvDwgContain
   return std::make_unique<PlainContainer>(stream, std::move(report));
 }
 
+KvDwgBytes kvDwgNewHeadOfPlain(KvDwgByteSpan file) {
+  if (std::ranges::search(file, kDwgClassesMark).empty()) return {};
+  return kvDwgCommonHead({.version = KvDb::vAC15}, 0);
+}
+
 // --- writing
 
 namespace {

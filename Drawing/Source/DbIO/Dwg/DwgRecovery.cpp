@@ -8,12 +8,14 @@
 #include "Objects/ReferenceCheck.h"
 #include "Objects/ReferencedIds.h"
 #include "Database/DbDatabaseState.h"
+#include "DbBlockReference.h"
 #include "DbDictionary.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbSymbolTableRecord.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
+#include "Layouts/DbLayoutImpl.h"
 #include "ObjLoadResolver.h"
 #include "Tables/DbDrawingTables.h"
 #include "Tables/DbSymbolTableImpl.h"
@@ -111,6 +113,7 @@ KvDbObjectIdArray KvDwgRecovery::idsOf(const std::function<bool(const KvRxClass*
 void KvDwgRecovery::placeOrphans() {
   m_loader.getDwgVer() <= KvDb::vAC15 ? recoverEntityLists() : completeOldOwners();
   placeLostDictionaries();
+  replaceLostBlocks();
 }
 
 // --- tables and named objects
@@ -229,6 +232,39 @@ void KvDwgRecovery::recoverNamedObjects() {
   for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls == KvDbDictionary::desc(); }))
     if (root.isNull() && !m_orphans.contains(id.getHandle()) && !id.openObject().isNull() && id->ownerId().isNull())
       root = id;
+  if (root.isNull()) root = database()->addKvDbObject(KvDbDictionary::createObject());
+}
+
+// Blocks of which nothing is left. References to them remain valid, but could not be saved; layouts would be erased.
+void KvDwgRecovery::replaceLostBlocks() {
+  const auto isLost = [](const KvDbObjectId& block) { return !block.isNull() && block.openObject().isNull(); };
+  for (const KvDbObjectId& id :
+       idsOf([](const KvRxClass* cls) { return cls->isDerivedFrom(KvDbBlockReference::desc()); })) {
+    const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(id.objectLeftOnDisk() ? nullptr : id.openObject());
+    if (const KvDbObjectId block = reference.isNull() ? KvDbObjectId() : reference->blockTableRecord(); isLost(block))
+      replaceLostBlock(block, kvDbGenerateName(block, database()->appServices()));
+  }
+  const KvDbBlockTableRecordPtr model = KvDbBlockTableRecord::cast(database()->getModelSpaceId().openObject());
+  for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls == KvDbLayout::desc(); })) {
+    const KvDbLayoutPtr layout = KvDbLayout::cast(id.objectLeftOnDisk() ? nullptr : id.openObject());
+    if (layout.isNull() || !isLost(layout->getBlockTableRecordId())) continue;
+    auto* impl = implOf<KvDbLayoutImpl>(layout);
+    if (!impl->KvDbPlotSettingsImpl::isModelLayout())
+      replaceLostBlock(impl->m_PaperSpaceId, paperSpaceStr);
+    else if (!model.isNull() && model->getLayoutId().openObject().isNull())
+      impl->m_PaperSpaceId = model->objectId();
+  }
+}
+
+void KvDwgRecovery::replaceLostBlock(const KvDbObjectId& id, const KvString& name) {
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
+  implOf<KvDbBlockTableRecordImpl>(block)->setNameFromDXF(name, KvDb::kDHL_CURRENT);
+  const KvDbObjectId table = database()->getBlockTableId();
+  const bool isListed = KvDbSymbolTablePtr(table.safeOpenObject())->has(id);
+  putInPlace(block, id);
+  if (!isListed) return addRecord(table, id);
+  id->setOwnerId(table);
+  m_loader.addReference(id, KvDb::kHardOwnershipRef);
 }
 
 // The record that was found in place of a damaged one may be an older one of the same object, and so may all records if

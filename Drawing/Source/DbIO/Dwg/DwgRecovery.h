@@ -73,6 +73,8 @@ private:
   void putInPlace(KvDbObject* object, const KvDbObjectId& id);
   bool isLost(const KvDbObjectId& id) const;
   void replaceLostRecords();
+  void replaceLostBlocks();
+  void replaceLostBlock(const KvDbObjectId& id, const KvString& name);
   void nameLostBlocks();
   void refillLostOwners();
   void refillBlock(KvDbBlockTableRecord* block, const std::vector<Orphan>& orphans);

@@ -90,16 +90,28 @@ bool KvDxfLines::readAnyForm(size_t from, size_t limit, KvDxfGroup& group) const
 }
 
 // A line "0" may be a value, which is followed by a code, or the code 0, which is followed by a name.
-size_t KvDxfLines::nextRecord(size_t from, size_t limit, std::string_view code) const {
+size_t KvDxfLines::nextRecord(size_t from, size_t limit, std::string_view code, std::string_view otherCode) const {
   if (from < limit && from > m_begin && m_pText[from - 1] != '\n' && m_pText[from - 1] != '\r') lineAt(from);
   while (from < limit) {
     const size_t begin = from;
-    if (withoutBlanks(lineAt(from)) != code || from >= limit) continue;
+    const std::string_view line = withoutBlanks(lineAt(from));
+    if (line.empty() || (line != code && line != otherCode) || from >= limit) continue;
     size_t next = from;
     const std::string_view name = withoutBlanks(lineAt(next));
     if (double number; !name.empty() && name.find('\0') == name.npos && !isReal(name, number)) return begin;
   }
   return limit;
+}
+
+bool KvDxfLines::isUtf8() const {
+  size_t numLines = 0, numUtf8 = 0;
+  for (size_t place = m_begin; place < m_end;) {
+    const std::string_view line = lineAt(place);
+    if (std::ranges::all_of(line, [](char c) { return static_cast<unsigned char>(c) < 0x80; })) continue;
+    ++numLines;
+    numUtf8 += KvString::fromUtf8(line).toUtf8() == line;
+  }
+  return 2 * numUtf8 > numLines;
 }
 
 bool KvDxfLines::repairRecord(size_t place, const std::function<bool(std::string_view)>& isRecord) {

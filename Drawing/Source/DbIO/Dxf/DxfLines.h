@@ -48,9 +48,25 @@ public:
     group.end = place;
     return (group.code != kComment && group.value.size() <= kShortLine) || readAnyForm(from, limit, group);
   }
-  // For damaged files, in which lines may be missing: returns the next position that looks like a name with this code,
-  // or `limit`.
-  size_t nextRecord(size_t from, size_t limit, std::string_view code = "0") const;
+  // For damaged files, in which lines may be missing: returns the next position that looks like a name with this code
+  // or the other one, or `limit`.
+  size_t nextRecord(size_t from, size_t limit, std::string_view code = "0", std::string_view otherCode = {}) const;
+  // Calls `look` with the first group of each such record that can be read, until it returns true. Returns false if it
+  // never does.
+  template<class Look> bool anyRecord(size_t from, size_t limit, Look look) const {
+    for (; (from = nextRecord(from, limit)) < limit; ++from) {
+      KvDxfGroup group;
+      try {
+        if (!read(from, limit, group)) continue;
+      } catch (const KvError&) {
+        continue;
+      }
+      if (look(group)) return true;
+    }
+    return false;
+  }
+  // Whether most texts that are not ASCII are UTF-8. False if there are none.
+  bool isUtf8() const;
   // For a code that is no number: if a name follows it for which `isRecord` returns true, makes it a 0.
   bool repairRecord(size_t place, const std::function<bool(std::string_view name)>& isRecord);
   KvError errorAt(size_t place, const KvString& what) const; // the error contains the line number

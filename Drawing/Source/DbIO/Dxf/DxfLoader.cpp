@@ -247,6 +247,7 @@ void KvDxfFileLoader::readHeader() {
 
 void KvDxfFileLoader::takeVersion() {
   KvDb::DwgVersion version = m_outline.isNewerThanAC1009 ? KvDb::vAC15 : KvDb::vAC12; // if the header has none
+  if (getAuditInfo() && m_outline.isNewerThanAC1009 && m_lines.isUtf8()) version = KvDb::kDHL_CURRENT;
   if (!m_outline.version.empty()) version = KvDb::DwgVersionFromStr(std::string(m_outline.version).c_str());
   if (version == KvDb::kDHL_Unknown)
     throw KvError(L"DXF files of version " + KvString::fromUtf8(m_outline.version) + L" are not supported");

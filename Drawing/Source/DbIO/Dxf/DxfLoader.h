@@ -58,8 +58,8 @@ private:
   KvUInt64 ownerNamedAt(size_t record) const;                       // 0 if it names none
   enum BlockEnd { kOwn, kLost, kLostWithSection };
   BlockEnd endOfBlock(KvUInt64 blockRecord) const; // of the block whose beginning has just been read
-  template<class Look> void forEachRecordIn(std::string_view section, Look look);
   void recoverBlockRecords();
+  KvString freePaperSpaceName() const;
   void recoverBlockRecord(KvUInt64 handle, const KvString& name);
   void addBlock(const KvDbObjectId& id, const KvString& name);
   void renameBlock(const KvDbObjectId& id, const KvString& name);

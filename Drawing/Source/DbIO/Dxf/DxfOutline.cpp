@@ -15,12 +15,8 @@ static bool isRecord(std::string_view name, const KvDxfHomes& homes) {
 bool KvDxfOutline::hasRecords(KvStreamBuf* stream) {
   KvDxfLines lines;
   lines.load(stream);
-  const KvDxfHomes homes;
-  for (size_t place = lines.begin(); (place = lines.nextRecord(place, lines.end())) < lines.end(); ++place) try {
-      if (KvDxfGroup group; lines.read(place, lines.end(), group) && isRecord(group.word(), homes)) return true;
-    } catch (const KvError&) { // other damage
-    }
-  return false;
+  return lines.anyRecord(lines.begin(), lines.end(),
+                         [homes = KvDxfHomes()](const KvDxfGroup& record) { return isRecord(record.word(), homes); });
 }
 
 void KvDxfOutline::scan(KvDxfLines& lines, bool isStrict, const DamageReport& damaged) {
@@ -38,8 +34,7 @@ void KvDxfOutline::scan(KvDxfLines& lines, bool isStrict, const DamageReport& da
       if (isStrict || !m_isInSection || isRepaired) damaged(error);
       group.end = place;
       if (isRepaired) continue;
-      group.end = lines.nextRecord(before + 1, lines.end());
-      group.end = lines.nextRecord(before + 1, group.end, "9"); // a variable, which is only in the header
+      group.end = lines.nextRecord(before + 1, lines.end(), "0", "9"); // 9 is a variable of the header
       continue;
     }
     if ((m_isInHead || !saysNothing(group.code) || (!isStrict && group.code == 9)) && !take(group)) return;
@@ -54,7 +49,10 @@ bool KvDxfOutline::take(const KvDxfGroup& group) {
   const int code = group.code;
   if (code == 0) {
     takeRecord(group);
-    return m_record != "EOF" || (!m_isStrict && hasAnotherEnd(group.end));
+    if (m_record != "EOF") return true;
+    // A part of the file may have been overwritten by a copy of its end.
+    return !m_isStrict && m_pLines->anyRecord(group.end, m_pLines->end(),
+                                              [](const KvDxfGroup& record) { return record.word() == "EOF"; });
   }
   if (code == 5 || code == 105 || code == 1005 || (code >= 320 && code <= 369) || (code >= 390 && code <= 399)) {
     const KvUInt64 step = m_variable == "$HANDSEED" ? 0 : 1;
@@ -172,16 +170,6 @@ void KvDxfOutline::endTable(size_t place, bool isProper) {
   const std::optional<Stranger> stranger = std::exchange(m_stranger, {});
   close(tables, m_isInTable, stranger ? stranger->place : place, isProper);
   if (stranger) moveTo(stranger->home, stranger->place);
-}
-
-// A part of the file may have been overwritten by a copy of its end.
-bool KvDxfOutline::hasAnotherEnd(size_t place) const {
-  KvDxfGroup group;
-  while ((place = m_pLines->nextRecord(place, m_pLines->end())) < m_pLines->end()) {
-    if (m_pLines->read(place, m_pLines->end(), group) && group.is(0, "EOF")) return true;
-    ++place;
-  }
-  return false;
 }
 
 void KvDxfOutline::close(std::vector<Part>& parts, bool& isOpen, size_t place, bool isProper) {

@@ -43,7 +43,6 @@ private:
   void findHome(size_t place);
   void moveTo(std::string_view section, size_t place);
   void endTable(size_t place, bool isProper);
-  bool hasAnotherEnd(size_t place) const;
   KvError unknownSection(size_t place) const;
   KvError unknownTable(size_t place) const;
   void takeHeaderValue(const KvDxfGroup& group);

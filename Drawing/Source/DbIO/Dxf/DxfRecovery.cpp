@@ -56,40 +56,39 @@ KvDxfFileLoader::BlockEnd KvDxfFileLoader::endOfBlock(KvUInt64 blockRecord) cons
   return kLost;
 }
 
-template<class Look> void KvDxfFileLoader::forEachRecordIn(std::string_view section, Look look) {
-  for (const KvDxfOutline::Part& part : m_outline.sections)
-    for (size_t place = part.stretch.begin; part.name == section; ++place) try {
-        place = m_lines.nextRecord(place, part.stretch.end);
-        KvDxfGroup record;
-        if (!m_lines.read(place, part.stretch.end, record)) break;
-        look(record);
-      } catch (const KvError& error) {
-        damaged(error);
-      }
-}
-
 // Creates the table records that are lost, with their handles, since other objects may refer to them.
 void KvDxfFileLoader::recoverBlockRecords() {
-  const KvDbBlockTablePtr table = database()->getBlockTableId().safeOpenObject();
-  forEachRecordIn("BLOCKS", [&](const KvDxfGroup& record) {
+  const auto forEach = [this](std::string_view name, std::string_view section, const auto& recover) {
+    for (const KvDxfOutline::Part& part : m_outline.sections)
+      if (part.name == section)
+        m_lines.anyRecord(part.stretch.begin, part.stretch.end, [&](const KvDxfGroup& record) {
+          if (record.word() == name) recover(record.begin);
+          return false;
+        });
+  };
+  forEach("BLOCK", "BLOCKS", [this](size_t block) {
     KvString name;
-    lookAt(record.begin,
-           [&](const KvDxfGroup& group) { return group.code == 2 && (name = m_filer.textOf(group), true); });
-    if (record.word() == "BLOCK") recoverBlockRecord(ownerNamedAt(record.begin), name);
+    lookAt(block, [&](const KvDxfGroup& group) { return group.code == 2 && (name = m_filer.textOf(group), true); });
+    recoverBlockRecord(ownerNamedAt(block), name);
   });
-  forEachRecordIn("OBJECTS", [&](const KvDxfGroup& record) {
-    if (record.word() != "LAYOUT") return;
-    KvString name, block = paperSpaceStr;
-    KvUInt64 handle = 0;
-    lookAt(record.begin, [&](const KvDxfGroup& group) {
-      if (group.is(100, "AcDbLayout")) name = L"*";
-      if (group.code == 1 && name == L"*") name = m_filer.textOf(group);
-      return group.code == 330 && !name.isEmpty() && KvDxfLines::isHandle(group.word(), handle);
+  forEach("LAYOUT", "OBJECTS", [this](size_t layout) {
+    KvString name;
+    KvUInt64 block = 0;
+    bool isOwn = false; // the groups before are those of its plot settings
+    lookAt(layout, [&](const KvDxfGroup& group) {
+      isOwn |= group.is(100, "AcDbLayout");
+      if (isOwn && group.code == 1) name = m_filer.textOf(group);
+      return isOwn && group.code == 330 && KvDxfLines::isHandle(group.word(), block);
     });
-    if (name == L"Model") block = modelSpaceStr;
-    for (int i = 0; name != L"Model" && table->has(block); ++i) block = paperSpaceStr + KvString().format(L"%d", i);
-    recoverBlockRecord(handle, block);
+    recoverBlockRecord(block, name == L"Model" ? KvString(modelSpaceStr) : freePaperSpaceName());
   });
+}
+
+KvString KvDxfFileLoader::freePaperSpaceName() const {
+  const KvDbBlockTablePtr table = database()->getBlockTableId().safeOpenObject();
+  KvString name = paperSpaceStr;
+  for (int i = 0; table->has(name); ++i) name = paperSpaceStr + KvString().format(L"%d", i);
+  return name;
 }
 
 void KvDxfFileLoader::recoverBlockRecord(KvUInt64 handle, const KvString& name) {

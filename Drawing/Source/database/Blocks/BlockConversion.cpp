@@ -275,6 +275,11 @@ template<class Marker> void claimMarker(KvDbObjectId& marker, const KvDbObjectId
 
 void KvDbBlockTableImpl::separateBlocks(KvDbBlockTable* table, KvDbAuditInfo* audit) {
   KvDbBlockTableImpl* impl = implOf<KvDbBlockTableImpl>(table);
+  std::set<KvDbStub*> met{impl->space(kModelSpace), impl->space(kPaperSpace)};
+  for (size_t position = 0; position < impl->items().size(); ++position)
+    if (const KvDbObjectId id = impl->items()[position]; !id.isNull() && !met.insert(id).second)
+      impl->replaceItem(position, KvDbObjectId());
+
   std::set<KvDbStub*> markers;
   for (const KvDbObjectId& id : table->ids())
     if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject()); !block.isNull()) {
@@ -286,10 +291,6 @@ void KvDbBlockTableImpl::separateBlocks(KvDbBlockTable* table, KvDbAuditInfo* au
     }
 
   KvDbBaseHostAppServices& host = kvdbHostOf(table->database());
-  std::set<KvDbStub*> met{impl->space(kModelSpace), impl->space(kPaperSpace)};
-  for (size_t position = 0; position < impl->items().size(); ++position)
-    if (const KvDbObjectId id = impl->items()[position]; !id.isNull() && !met.insert(id).second)
-      impl->replaceItem(position, KvDbObjectId());
   for (size_t position = 0; position < impl->items().size(); ++position) {
     const KvDbObjectId id = impl->items()[position];
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());

@@ -220,6 +220,15 @@ TEST_F(DwgDamage, aFileWithoutItsEndHasAllItsObjects) {
   }
 }
 
+TEST_F(DwgDamage, aFileWithoutItsBeginningHasTheRest) {
+  for (const KvDb::DwgVersion version : kDwgVersions) {
+    SCOPED_TRACE(version);
+    std::string bytes = file(version);
+    expect(bytes.replace(0, 0x60, 0x60, '\0'), {"neither"});
+    EXPECT_EQ(recover(bytes)->originalFileVersion(), version);
+  }
+}
+
 // Other programs leave old pages in the file, and put new ones into gaps before them.
 TEST_F(DwgDamage, aFileWithoutItsEndHasItsNewestState) {
   using namespace KvDwgPages;
@@ -329,6 +338,24 @@ TEST_F(DwgDamage, ofABlockLeavesItsEntitiesAlsoIfTheTableIsAnOlderOne) {
     EXPECT_FALSE(in(drawing, frame)->isObjectEffectivelyErased());
     EXPECT_EQ(KvDbSymUtil::getSymbolName(in(drawing, window)), KvDbSymUtil::getSymbolName(window));
   }
+}
+
+TEST_F(DwgDamage, ofAWholeBlockLeavesWhatShowsIt) {
+  KvDbObjectId sheet;
+  const KvDbObjectId plan = database->createLayout(L"Plan", &sheet), model = database->getModelSpaceId(),
+                     modelLayout = openAs<KvDbBlockTableRecord>(model)->getLayoutId();
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32})
+    for (const auto& [block, user] : {std::pair(door, entrance), {sheet, plan}, {model, modelLayout}}) {
+      SCOPED_TRACE(testing::Message() << version << " " << KvDbSymUtil::getSymbolName(block).toUtf8());
+      FileParts parts(file(version));
+      const auto record = openAs<KvDbBlockTableRecord>(block);
+      flip(parts.recordOf(block));
+      for (const KvDbObjectId& id : {record->openBlockBegin()->objectId(), record->openBlockEnd()->objectId()})
+        flip(parts.recordOf(id));
+      for (const KvDbObjectId& id : record->ids()) flip(parts.recordOf(id));
+      const KvDbDatabasePtr drawing = throughFile(recover(parts.file()), {KvDb::kDwg, version});
+      EXPECT_FALSE(in(drawing, user)->isObjectEffectivelyErased());
+    }
 }
 
 TEST_F(DwgDamage, ofABlockIsMendedAlsoIfItsSumIsRight) {

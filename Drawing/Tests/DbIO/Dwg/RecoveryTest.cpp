@@ -61,15 +61,18 @@ TEST_F(RealDrawings, keepWhatIsIntactWhenAPartIsLost) {
   const int rounds = damageRounds(3);
   for (const RealDrawing& drawing : all(".dwg")) {
     const std::string file = drawing.bytes();
-    const KvDbDatabasePtr sound = services.readFile(streamOf(file).get());
+    KvDbDatabasePtr sound = services.readFile(streamOf(file).get());
+    const KvDbWriteOptions sameVersion{KvDb::kDwg, sound->originalFileVersion()};
+    sound = throughFile(sound, sameVersion);
     const RecordPlaces places(file);
     for (int round = 0; round < rounds; ++round) {
-      const DamagedFile damaged(file, DamagedFile::Kind(round % 3), round, KvDwgPages::kFirstPage);
+      const DamagedFile damaged(file, DamagedFile::Kind(round % 3), round);
       SCOPED_TRACE(testing::Message() << drawing.name << ", round " << round);
       KvDbAuditInfo audit;
       KvDbDatabasePtr recovered = services.createDatabase(false);
       const std::string refusal =
           failureOf([&] { recovered = services.recoverFile(streamOf(damaged.bytes).get(), &audit); });
+      if (refusal.empty()) recovered = throughFile(recovered, sameVersion);
       const auto isIntact = [&](KvUInt64 handle) { // a file without any entity may be refused
         return places.isOutside(handle, damaged.lost) &&
                (refusal.empty() || isEntityOfBlock(sound->getKvDbObjectId(handle)));

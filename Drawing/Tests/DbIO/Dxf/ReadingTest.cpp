@@ -491,3 +491,13 @@ TEST_F(DxfFiles, withoutEntitiesGiveThoseBetweenBlocksToModelSpaceInARecovery) {
   EXPECT_EQ(kindsIn(KvDbSymUtil::getBlockId(L"A", drawing)), "LINE");
   EXPECT_EQ(kindsIn(drawing->getModelSpaceId()), "CIRCLE");
 }
+
+TEST_F(DxfFiles, withoutTheirFirstBlockKeepTheirTextsInARecovery) {
+  addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"W\u00E4nde");
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
+    std::string text = fileOf(database, {KvDb::kDxf, version});
+    text.replace(0, 4096, 4096, '\0');
+    const KvDbDatabasePtr drawing = services.recoverFile(streamOf(text).get());
+    EXPECT_FALSE(KvDbSymUtil::getLayerId(L"W\u00E4nde", drawing).isNull()) << version;
+  }
+}
