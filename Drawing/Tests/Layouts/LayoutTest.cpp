@@ -148,6 +148,19 @@ TEST_F(Layouts, renamingIsAnnouncedAlsoByUndoAndRedo) {
   EXPECT_EQ(tabs.take(), "renaming LAYOUT1;renamed Plan;renaming Plan;renamed Layout1;renaming Layout1;renamed Plan;");
 }
 
+TEST_F(Layouts, anErasedSheetReturnsWithItsName) {
+  const KvDbObjectId plan = database->createLayout(L"Plan");
+  for (const bool isAborted : {false, true}) {
+    database->startUndoRecord();
+    database->startTransaction();
+    EXPECT_EQ(openAs<KvDbLayout>(plan)->erase(), eOk);
+    database->renameLayout(L"Layout2", L"Plan");
+    isAborted ? database->abortTransaction() : database->endTransaction();
+    if (!isAborted) database->undo();
+    EXPECT_EQ(database->findLayoutNamed(L"Plan"), plan);
+  }
+}
+
 TEST_F(Layouts, deletingTheCurrentSheetGoesToTheNewestOther) {
   EXPECT_THROW(database->deleteLayout(L"Lost"), KvError_InvalidKey);
   EXPECT_EQ(errorCodeOf([&] { database->deleteLayout(L"Model"); }), eModelLayout);

@@ -7,6 +7,7 @@
 #include "DbLayoutImpl.h"
 #include "DbLayoutManagerImpl.h"
 #include "DbNames.h"
+#include "Dictionaries/DbDictionaryImpl.h"
 #include "Plot/DbPlotSettingsValidatorImpl.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "Host/HostReports.h"
@@ -93,6 +94,9 @@ static void renameUnrecorded(KvDbDatabase* database, const KvDbObjectId& id, con
   KvDbLayoutImpl::checkNewName(layout, name);
   KvDbObjectImpl::announceChange(layout); // notifies reactors first, whose own changes are recorded
   KvDbObjectImpl::announceChange(layouts);
+  // An erased layout can still have the name. Undo must restore its entry, so this is recorded.
+  if (const KvDbObjectId former = KvDbDictionaryImpl::listedAt(layouts, name); !former.isNull() && former.isErased())
+    layouts->remove(former);
   const KvDbDerivedWrite derived(database);
   layout->setLayoutName(name);
   KvDbTransactImpl::getImpl(database)->forgetSavedImages(); // otherwise later changes of both would not be recorded
