@@ -41,7 +41,8 @@ public:
   //   eDifferentDatabase  it belongs to another database
   //   eAlreadyInDb        it is in a database, but the block is not
   KvDbObjectId appendKvDbEntity(KvDbEntity* entity);
-  // Moves entities of other blocks to the end of this block, either all or none. Returns
+  // Moves entities of other blocks to the end of this block, either all or none. If they had a draw order, they keep it
+  // among themselves. Returns
   //   eNotResident        if the block is not in a database
   //   eNotAnEntity        if an id does not refer to an entity, or the entity cannot be opened for write
   //   eDifferentDatabase  if an entity is in another database

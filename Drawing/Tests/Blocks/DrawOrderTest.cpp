@@ -162,6 +162,29 @@ TEST_F(DrawOrder, isThatOfCopiesOfTheBlock) {
   }
 }
 
+TEST_F(DrawOrder, goesWithEntitiesThatMoveToAnotherBlock) {
+  order()->setRelativeDrawOrder({e[3], e[0], e[1]}); // drawn as 3, 0, 2, 1, 4
+  const KvDbObjectId door = addBlock(L"Door"), room = addBlock(L"Room");
+  const Ids leaves = fill(door, 2), walls = fill(room, 2);
+  block(room)->getSortentsTable()->moveToTop({walls[0]});
+  for (const bool hasOrder : {false, true}) {
+    const KvDbObjectId target = hasOrder ? room : door;
+    const Ids before = drawn(target);
+    database->startUndoRecord();
+    EXPECT_EQ(block(target)->assumeOwnershipOf(array(pick({1, 0, 3}))), eOk);
+    const Ids listedNow = listed(target), drawnNow = drawn(target);
+    EXPECT_EQ(Ids(listedNow.begin() + 2, listedNow.end()), pick({1, 0, 3}));
+    EXPECT_EQ(drawnNow,
+              hasOrder ? (Ids{e[3], e[0], e[1], walls[1], walls[0]}) : (Ids{leaves[0], leaves[1], e[3], e[0], e[1]}));
+    database->undo();
+    EXPECT_EQ(drawn(target), before);
+    EXPECT_EQ(drawn(model), pick({3, 0, 2, 1, 4}));
+    database->redo();
+    EXPECT_EQ(drawn(target), drawnNow);
+    database->undo();
+  }
+}
+
 TEST_F(DrawOrder, comesBackFromEveryFiler) {
   order()->setRelativeDrawOrder({e[3], e[0], e[1]});
   for (const Way& way : kAllWays) {

@@ -1,12 +1,15 @@
 // Moving entities to another block. They keep their id and handle, leave a vacant entry, and are appended to the new
-// list.
+// list. If they had a draw order, they keep it among themselves.
 #include "DbBlockTableRecordImpl.h"
 #include "DbDrawingSpaces.h"
 #include "DbDwgClassMap.h"
 #include "DbDwgFiler.h"
+#include "DbSortentsTableImpl.h"
 #include "Gs/KvGsCache.h"
+#include "Undo/AllOrNothing.h"
 #include "Undo/DatabaseRecords.h"
 #include <algorithm>
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -28,6 +31,9 @@ public:
   void read(KvDbDwgFiler* filer);
   bool isEmpty() const { return m_moves.empty(); }
   bool bringsDefinitions() const;
+  // The entities as they are drawn now; those of different blocks are in the order of the moves. Empty if the move will
+  // not change their order.
+  KvDbObjectIdArray orderToKeep() const;
   void announce();
   void make(bool hasDefinitions);
   void takeBack(bool hasDefinitions);
@@ -153,6 +159,39 @@ void Moves::tellGraphics(bool isBack) const {
   }
 }
 
+KvDbObjectIdArray Moves::orderToKeep() const {
+  struct Drawn {
+    KvDbObjectIdArray ids;
+    KvUInt32 next = 0;
+  };
+  std::map<KvDbBlockTableRecord*, Drawn> blocks;
+  KvDbObjectIdArray appended, drawn;
+  if (m_moves.size() < 2) return drawn;
+  for (const Move& move : m_moves) {
+    appended.append(move.entity->objectId());
+    blocks[move.from].ids.append(move.entity->objectId());
+  }
+  bool hasOrder = false;
+  for (auto& [block, own] : blocks)
+    if (const auto table = implOf<Impl>(block)->findSortentsTable(KvDb::kForRead); !table.isNull()) {
+      table->getRelativeDrawOrder(own.ids);
+      hasOrder = true;
+    }
+  if (!hasOrder) return drawn;
+  for (const Move& move : m_moves) drawn.append(blocks[move.from].ids[blocks[move.from].next++]);
+  if (const auto table = implOf<Impl>(m_pTarget)->findSortentsTable(KvDb::kForRead); !table.isNull())
+    table->getRelativeDrawOrder(appended);
+  return drawn == appended ? KvDbObjectIdArray() : drawn;
+}
+
+void arrange(KvDbBlockTableRecord* block, const KvDbObjectIdArray& moved) {
+  const bool isNew = block->getSortentsTable(false).isNull();
+  const KvDbSortentsTablePtr table = block->getSortentsTable();
+  table->assertWriteEnabled();
+  implOf<KvDbSortentsTableImpl>(table)->arrange(moved);
+  if (isNew) table->moveToTop(moved); // where they have been without a table
+}
+
 } // namespace
 
 KvResult KvDbBlockTableRecord::assumeOwnershipOf(const KvDbObjectIdArray& ids) {
@@ -165,8 +204,14 @@ KvResult KvDbBlockTableRecord::assumeOwnershipOf(const KvDbObjectIdArray& ids) {
     if (const KvResult refused = moves.add(id); refused != eOk) return refused;
   }
   if (moves.isEmpty()) return eOk;
-  moves.announce();
-  moves.make(hasAttributeDefinitions() || moves.bringsDefinitions());
+  const KvDbObjectIdArray order = moves.orderToKeep();
+  kvdbUnlessRefused(order.isEmpty() ? nullptr : kept.get(), [&] {
+    if (const auto table = order.isEmpty() ? nullptr : getSortentsTable(false); !table.isNull())
+      Impl::announceChange(table);
+    moves.announce();
+    moves.make(hasAttributeDefinitions() || moves.bringsDefinitions());
+    if (!order.isEmpty()) arrange(this, order);
+  });
   return eOk;
 }
 

@@ -77,7 +77,9 @@ void notifyModel(KvGsCache* node, const KvDbObject* object, KvDbStub* owner) {
 void KvDbObject::handOverTo(KvDbObject* newObject, bool keepXData, bool keepExtDict) {
   const KvDbDatabasePtr kept(m_pImpl->database());
   if (!isUndoing()) kvdbCheckHandOver(this, newObject);
-  const bool losesParts = !isUndoing() && kvdbContainerOf(m_pImpl); // somebody may refuse to have them erased
+  // Somebody may refuse to have the parts erased that the new object does not take over.
+  const bool losesParts =
+      !isUndoing() && (kvdbContainerOf(m_pImpl) || (!keepExtDict && isDBRO() && !extensionDictionary().isNull()));
   kvdbUnlessRefused(losesParts ? kept.get() : nullptr, [&] {
     KvDbObjectImpl::handOverTo(this, newObject, keepXData, keepExtDict,
                                !isUndoing()); // during undo, the owned objects have records of their own
@@ -109,7 +111,8 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   wrHandOverUndo(oldObject);
   oldObject->subHandOverTo(newObject);
   checkPair();
-  const KvDbObjectIdArray owned = updateOwnedIds ? kvdbOwnedIds(oldObject) : KvDbObjectIdArray();
+  KvDbObjectIdArray parts; // attributes, vertices, the extension dictionary
+  if (updateOwnedIds) parts = oldList ? kvdbOwnedIds(oldObject) : KvDbObjectIdArray{oldObject->extensionDictionary()};
   if (updateOwnedIds) updateOwnedObjects(oldObject, KvDbObjectId());
 
   newImpl->setExtra(&Extras::persistentReactors, oldImpl->takeExtra(&Extras::persistentReactors));
@@ -146,8 +149,9 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   if (oldList) oldList->forgetOwned();
   makeDBROFieldDictionary(newObject);
   newImpl->extensionAttached(newObject);
-  for (const KvDbObjectId& part : owned) // attributes, vertices and others that the new object does not own, too
-    if (!part.isErased() && part->ownerId().isNull()) kvThrowIfFailed(kvdbOpenDespiteLock(part)->erase());
+  for (const KvDbObjectId& part : parts)
+    if (!part.isErased() && part->ownerId().isNull()) // the new object does not own it, too
+      kvThrowIfFailed(kvdbOpenDespiteLock(part)->erase());
 }
 
 // --- exchanging ids
