@@ -180,7 +180,8 @@ public:
 
   // --- cloning. Each operation is a transaction of the destination; nothing remains if it throws. References between
   // the originals become references between their clones, and the mapping (DbIdMapping.h) contains the id of each
-  // clone. Ids that cannot be opened are skipped.
+  // clone. Clones of entities keep the draw order of the originals, if these have one. Ids that cannot be opened are
+  // skipped.
   //
   // If deferXlation is true, the operation remains open, and can be continued by further calls with the same mapping.
   // It is completed by a call with deferXlation = false, or cancelled by abortDeepClone. A mapping can be reused after

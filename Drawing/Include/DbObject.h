@@ -89,8 +89,9 @@ public:
   // vertices, and has no id any more; assumeOwnershipOf of a block moves entities. erase() returns eOk if there is
   // nothing to do, eNoDatabase outside a drawing, or the error code of the class or overrule that refused.
   KvResult erase(bool erasing = true);
-  // Puts newObject in the place of this one: it gets the id, the owner and the reactors. Throws eBadPairing unless this
-  // object is in a drawing and newObject is not, and eWrongClass if newObject does not belong there.
+  // Puts newObject in the place of this one: it gets the id, the owner and the reactors. Attributes, vertices and the
+  // extension dictionary are erased unless newObject has them, too. Throws eBadPairing unless this object is in a
+  // drawing and newObject is not, and eWrongClass if newObject does not belong there.
   void handOverTo(KvDbObject* newObject, bool keepXData = true, bool keepExtDict = true);
   // Throws eNoDatabase, eDifferentDatabase, eWrongClass if one object does not belong in the place of the other,
   // eInvalidInput if a record such as layer "0" would get another name, and KvError_DuplicateRecordName.
