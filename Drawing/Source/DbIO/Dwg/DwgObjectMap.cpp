@@ -91,6 +91,8 @@ namespace {
 
 constexpr KvChar kPart[] = L"object map";
 constexpr KvUInt32 kAnyPlace = ~KvUInt32(0);
+constexpr size_t kLongestBlock = 2 * kLargestBlock; // in damaged files; other programs write no longer ones either
+constexpr KvUInt64 kMostChecked = 1u << 30;         // bytes; made-up blocks could overlap, and pages have many states
 
 // Appends the entries of the next block. Returns false for the empty block.
 inline bool takeBlock(KvDwgByteReader& in, KvDwgObjectMap& map, KvUInt32 endOfPlaces, KvUInt64 mostObjects) {
@@ -113,9 +115,8 @@ size_t sizeOfBlock(KvDwgByteSpan bytes) { // with its CRC
 
 // If there is a sound block, appends its entries and removes it from `bytes`.
 bool takeSoundBlock(KvDwgByteSpan& bytes, KvDwgObjectMap& map, KvUInt64 mostObjects) {
-  constexpr size_t kLongest = 2 * kLargestBlock; // other programs write no longer ones either
   const size_t size = sizeOfBlock(bytes), known = map.size();
-  if (size < 4 || size > std::min(bytes.size(), kLongest) ||
+  if (size < 4 || size > std::min(bytes.size(), kLongestBlock) ||
       swapped(kvDwgNumberAt<KvUInt16>(&bytes[size - 2])) != kvDwgCrc16(bytes.first(size - 2)))
     return false;
   try {
@@ -170,9 +171,10 @@ KvDwgMapRemains kvDwgReadMapRemains(KvDwgByteSpan bytes, KvUInt64 mostObjects) {
   const auto endGap = [&](size_t known, KvUInt64 next) {
     remains.gaps.push_back({known ? map[known - 1].handle : 0, next});
   };
-  while (!bytes.empty()) {
+  for (KvUInt64 budget = kMostChecked; !bytes.empty() && budget;) {
     const size_t known = map.size();
     if (!takeSoundBlock(bytes, map, mostObjects)) {
+      if (const size_t size = sizeOfBlock(bytes); size <= kLongestBlock) budget -= std::min<KvUInt64>(budget, size);
       bytes = bytes.subspan(1);
       isLost = true;
       continue;
@@ -188,10 +190,13 @@ KvDwgMapRemains kvDwgReadMapRemains(KvDwgByteSpan bytes, KvUInt64 mostObjects) {
 std::vector<size_t> kvDwgChooseMapPages(const std::vector<std::vector<KvDwgBytes>>& pages, KvUInt64 mostObjects) {
   std::vector<Way> ways(1);
   Way best;
+  KvUInt64 budget = kMostChecked;
   for (const std::vector<KvDwgBytes>& states : pages) {
     std::vector<Way> longer;
     for (size_t state = 0; state < states.size(); ++state)
       for (Way way : ways) {
+        if (states[state].size() > budget) return best.chosen;
+        budget -= states[state].size();
         if (!way.goOn(state, states[state], mostObjects)) continue;
         if (!way.isComplete) {
           longer.push_back(std::move(way));

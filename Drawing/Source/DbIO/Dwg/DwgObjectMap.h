@@ -42,9 +42,10 @@ struct KvDwgMapRemains {
   struct Gap {
     KvUInt64 after, before; // the handles of the entries beside it
   };
-  std::vector<Gap> gaps;
+  std::vector<Gap> gaps; // sorted
   bool isInGap(KvUInt64 handle) const {
-    return std::ranges::any_of(gaps, [&](const Gap& gap) { return handle > gap.after && handle < gap.before; });
+    const auto gap = std::ranges::upper_bound(gaps, handle, {}, &Gap::before);
+    return gap != gaps.end() && handle > gap->after;
   }
 };
 KvDwgMapRemains kvDwgReadMapRemains(KvDwgByteSpan bytes, KvUInt64 mostObjects);
