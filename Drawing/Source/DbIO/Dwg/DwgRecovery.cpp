@@ -200,8 +200,10 @@ void KvDwgRecovery::weedTable(const KvDbObjectId& tableId) {
 void KvDwgRecovery::refillTable(const KvDbObjectId& tableId) {
   const KvDbSymbolTablePtr table = tableId.safeOpenObject();
   const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
-  for (const KvDbObjectId& id : idsOf([impl](const KvRxClass* cls) { return impl->isValidRecordClass(cls); }))
-    addRecord(tableId, id);
+  const KvDbObjectIdArray ids = idsOf([impl](const KvRxClass* cls) { return impl->isValidRecordClass(cls); });
+  for (const bool areSpaces : {true, false}) // the first block named "*Paper_Space" becomes the paper space
+    for (const KvDbObjectId& id : ids)
+      if (isSpace(id) == areSpaces) addRecord(tableId, id);
 }
 
 void KvDwgRecovery::addRecord(const KvDbObjectId& tableId, const KvDbObjectId& id) {
