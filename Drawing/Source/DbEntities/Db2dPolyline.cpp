@@ -38,10 +38,7 @@ std::vector<KvGiPolyline::Vertex> KvDb2dPolylineImpl::drawnVertices() const {
 
 void KvDb2dPolyline::subClose() {
   KvDbPlanarEntity::subClose();
-  Impl* impl = implOf<Impl>(this);
-  if (!impl->isModified() || !impl->isDBRO() || impl->isUndoing()) return;
-  const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(impl->database());
-  if (!drawing->isDatabaseLoading() && !drawing->isDatabaseDestroying()) impl->addSeqEndIfNotPresent();
+  if (kvdbIsOrdinaryChange(this)) implOf<Impl>(this)->addSeqEndIfNotPresent();
 }
 
 // --- polyline

@@ -190,9 +190,8 @@ TEST_F(Blocks, aReactorThatRefusesFindsNothingHalfDone) {
   EXPECT_EQ(errorCodeOf([&] { append(model); }), eNotApplicable);
   database->removeReactor(&guard);
   EXPECT_EQ(listed(model), ids);
-  database->undo();
-  EXPECT_EQ(listed(model), ids);
   EXPECT_TRUE(listed(paper).empty());
+  EXPECT_FALSE(database->hasUndo()); // an empty step would take the place of the user's last one
 }
 
 TEST_F(Blocks, knowOfAttributeDefinitionsAndTakeNoAttributes) {

@@ -72,6 +72,7 @@ protected:
     layer = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Walls");
     root()->setAt(L"Notes", KvDbXrecord::createObject());
     database->newRegApp(L"SURVEY");
+    (void)database->getColorDictionaryId(true);
     fileOf(database, {KvDb::kDwg}); // adds what every saved drawing has
     database->clearUndo();
   }
@@ -107,6 +108,14 @@ std::vector<Interference::Operation> Interference::operations() {
   const auto annotate = [](const KvDbObjectPtr& object) {
     (void)KvDbAnnotativeObjectPE::cast(object)->setAnnotativeState(object, true);
   };
+  KvCmColor rust;
+  rust.setRGB(183, 65, 14);
+  rust.setNames(L"Rust", L"Metals");
+  KvGiMapper tiles;
+  tiles.setUTiling(KvGiMapper::kCrop);
+  const KvDbDimStyleTableRecordPtr small = KvDbDimStyleTableRecord::createObject();
+  small->setDimtxt(0.5);
+  small->setDimasz(0.5);
   return {
       // --- entities with parts
       {"transform a reference", [=, this] { (void)entity(reference)->transformBy(turned); }},
@@ -124,6 +133,24 @@ std::vector<Interference::Operation> Interference::operations() {
       {"copy a polyline", [=, this] { openAs(polyline)->copyFrom(openAs(otherPolyline, KvDb::kForRead)); }, true},
       {"copy a reference", [=, this] { openAs(reference)->copyFrom(openAs(otherReference, KvDb::kForRead)); }},
       {"erase a reference", [=, this] { (void)openAs(reference)->erase(); }},
+
+      {"colour of a book", [=, this] { (void)entity(polyline)->setColor(rust); }},
+      {"properties with a colour of a book",
+       [=, this] {
+         const KvDbLinePtr model = KvDbLine::createObject();
+         (void)model->setColor(rust);
+         entity(polyline)->setPropertiesFrom(model);
+       }},
+      {"material mapper", [=, this] { entity(polyline)->setMaterialMapper(&tiles); }},
+      {"move entities",
+       [=, this] {
+         (void)block(window)->assumeOwnershipOf(KvDbObjectIdArray{shape, note});
+       }},
+
+      // --- records and settings
+      {"rename a layer", [=, this] { openAs<KvDbLayerTableRecord>(layer)->setName(L"Partitions"); }},
+      {"rename a block", [=, this] { block(door)->setName(L"Gate"); }},
+      {"settings of a dimension style", [=, this] { database->setDimstyleData(small.get()); }},
 
       // --- blocks and layouts
       {"block of a reference", [=, this] { openAs<KvDbBlockReference>(reference)->setBlockTableRecord(window); }},

@@ -64,8 +64,8 @@ TEST_F(Windows, onModelSpaceShowEachTileInItsPlace) {
   EXPECT_EQ(open.window->activeView(), KvGsViewPtr(liveView(tile())));
 }
 
-// In some files, it is not that of the active viewport.
-TEST_F(Windows, keepTheUcsOfTheDrawing) {
+// In some files, the UCS of the drawing is not that of the active viewport.
+TEST_F(Windows, keepTheUcsAndTheLastStepOfTheDrawing) {
   const KvDbDatabasePtr old = throughFile(database, {KvDb::kDxf, KvDb::vAC12});
   const KvDbObjectId ucs = addRecord<KvDbUCSTableRecord>(old->getUCSTableId(), L"Gable");
   old->setUCSNAME(ucs);
@@ -73,9 +73,14 @@ TEST_F(Windows, keepTheUcsOfTheDrawing) {
     return !openAs<KvDbViewportTableRecord>(old->activeViewportId(), KvDb::kForRead)->sunId().isNull();
   };
   EXPECT_FALSE(hasSun());
+  old->startTransaction();
+  old->setLTSCALE(7);
+  old->endTransaction();
   const OpenWindow open(old->findLayoutNamed(L"Model"));
   EXPECT_TRUE(hasSun());
   EXPECT_EQ(old->getUCSNAME(), ucs);
+  old->undo(); // opening the window was no step
+  EXPECT_EQ(old->getLTSCALE(), 1);
 }
 
 TEST_F(Windows, showLineweightsAsTheSettingsSay) {

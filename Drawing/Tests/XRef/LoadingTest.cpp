@@ -1,3 +1,4 @@
+#include "DbDatabaseReactor.h"
 #include "DbSecurity.h"
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
@@ -229,6 +230,32 @@ TEST_F(Loading, aRenamedReferenceKeepsTheColoursOfTheHost) {
                      [&] { block("Site")->setName(L"Plot"); }, [&] { reload("Plot"); }});
   EXPECT_EQ(layers(), Names{"Plot|Walls"});
   EXPECT_EQ(layer(L"Plot|Walls")->colorIndex(), 5);
+}
+
+// Renaming the block also renames the records of the xref.
+TEST_F(Loading, aReactorCanRefuseTheNewNameOfAReferenceAtEachOfItsRecords) {
+  struct Refuser : KvDbDatabaseReactor {
+    int countdown = 0;
+    void objectOpenedForModify(const KvDbDatabase*, const KvDbObject*) override {
+      if (countdown > 0 && --countdown == 0) throw KvError(eVetoed);
+    }
+  };
+  KvStaticRxObject<Refuser> reactor;
+  attachAndLoad("Site");
+  database->addReactor(&reactor);
+  for (int notice = 1;; ++notice) {
+    reactor.countdown = notice;
+    try {
+      block("Site")->setName(L"Plot");
+      break;
+    } catch (const KvError&) {
+      EXPECT_EQ(layers(), Names{"Site|Walls"}) << notice;
+      EXPECT_FALSE(database->hasUndo()) << notice;
+    }
+  }
+  EXPECT_GT(reactor.countdown, 0);
+  EXPECT_EQ(layers(), Names{"Plot|Walls"});
+  database->removeReactor(&reactor);
 }
 
 TEST_F(Loading, aLayerCopiedUnderItsPlainNameOutlivesTheReference) {

@@ -144,8 +144,8 @@ void Impl::decomposeAnnotationScales() {
 // Called when the reference has joined a database, and when it is closed after a change.
 void Impl::ensureAnnotationScale(KvDbBlockReference* reference) {
   const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(database());
-  const bool isRestored = isUndoing() || drawing->isRollingBack() || drawing->isUndoingConversion();
-  if (annotationScales() || !isAnnotative() || isRestored || drawing->isDatabaseConverting()) return;
+  if (annotationScales() || !isAnnotative() || isUndoing()) return;
+  if (drawing->isRollingBack() || drawing->isDatabaseConverting()) return;
   const KvDbAnnotationScalePtr current = database()->getCANNOSCALE();
   if (!current.isNull())
     kvThrowIfFailed(kvdbContextsOf(reference)->KvDbObjectContextPE::addContext(reference, current));

@@ -246,7 +246,7 @@ void KvDbObjectContextDataManager::updateExtensionDictionary(KvDbObject* owner) 
   if (isEmpty() || impl->objectId().isErased() || impl->isKvDbObjectIdsInFlux() || state->isDatabaseLoading()) return;
   if (!impl->isModifiedGraphics() && !impl->isNewObject()) return;
   // undo restores the dictionaries itself
-  if (!isFiled() && !state->isPerformingDbUndo() && !state->isRollingBack() && !impl->isUndoing())
+  if (!isFiled() && !state->isRestoring() && !impl->isUndoing())
     return kvThrowIfFailed(saveToExtensionDictionary(owner));
   for (const auto& [name, subManager] : m_subManagers) subManager->updateCopies(impl->database());
 }

@@ -79,7 +79,7 @@ static void eraseIfPossible(const KvDbObjectId& id) {
 
 void kvdbEraseScaleLayers(KvDbDatabase* drawing) {
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(drawing);
-  const bool endsRedo = drawing->hasRedo() || state->isPerformingDbUndo() || state->isRollingBack();
+  const bool endsRedo = drawing->hasRedo() || state->isRestoring();
   if (kvdbIsAnnotationCompositionDisabled() || endsRedo) return;
   const KvDbSymbolTablePtr table = drawing->getLayerTableId().safeOpenObject();
   KvDbObjectIdArray layers;

@@ -82,9 +82,7 @@ void KvDbBlockReferenceImpl::makeDBROList() {
 void KvDbBlockReference::subClose() {
   KvDbEntity::subClose();
   Impl* impl = implOf<Impl>(this);
-  if (!impl->isModified() || impl->objectId().isErased() || impl->isKvDbObjectIdsInFlux()) return;
-  const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(impl->database());
-  if (drawing->isDatabaseLoading() || drawing->isDatabaseDestroying() || drawing->isPerformingDbUndo()) return;
+  if (isErased() || !kvdbIsOrdinaryChange(this)) return;
   if (impl->getSeqEndId().isErased() && impl->isWriteEnabled() && impl->seqendShouldPresent())
     writing<Impl>(this)->addSeqEndIfNotPresent();
   impl->ensureInBlockReferences();

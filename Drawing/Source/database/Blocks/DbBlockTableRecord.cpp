@@ -267,9 +267,7 @@ KvDbBlockEndPtr KvDbBlockTableRecord::openBlockEnd(KvDb::OpenMode mode) {
 void KvDbBlockTableRecord::subClose() {
   KvDbSymbolTableRecord::subClose();
   const Impl* impl = implOf<Impl>(this);
-  if (!impl->isModified() || impl->isUndoing() || impl->objectId().isErased()) return;
-  const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(impl->database());
-  if (drawing->isDatabaseLoading() || drawing->isDatabaseDestroying()) return;
+  if (isErased() || !kvdbIsOrdinaryChange(this)) return;
   if (impl->m_BlockBeginId.isNull()) openBlockBegin();
   if (impl->m_BlockEndId.isNull()) openBlockEnd();
 }

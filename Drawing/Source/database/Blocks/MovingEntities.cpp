@@ -64,18 +64,19 @@ bool Moves::bringsDefinitions() const {
                      [](const Move& move) { return kvdbIsOfDwgClass(move.entity->isA(), kAttributeDefinitionClass); });
 }
 
-// Notifies reactors, which may refuse the change, before anything is changed. A single undo record of the database
-// covers the whole move.
+// Notifies reactors of all objects before the first one is recorded, so that a refused move is no undo step. A single
+// undo record of the database covers the whole move.
 void Moves::announce() {
-  const auto tell = [](KvDbObject* object) { object->assertWriteEnabled(false, true); };
-  std::unordered_set<const KvDbObject*> told{m_pTarget.get()};
+  std::vector<KvDbObject*> changing{m_pTarget.get()};
+  std::unordered_set<const KvDbObject*> blocks{m_pTarget.get()};
   implOf<Impl>(m_pTarget)->verifyContent();
-  tell(m_pTarget);
   for (const Move& move : m_moves) {
     implOf<Impl>(move.from)->verifyContent();
-    if (told.insert(move.from.get()).second) tell(move.from);
-    tell(move.entity);
+    if (blocks.insert(move.from.get()).second) changing.push_back(move.from.get());
+    changing.push_back(move.entity.get());
   }
+  for (KvDbObject* object : changing) KvDbObjectImpl::announceChange(object);
+  for (KvDbObject* object : changing) object->assertWriteEnabled(false, true);
 }
 
 void Moves::findIndexes() {

@@ -56,6 +56,14 @@ void KvDbDatabaseImpl::attachTo(KvDbDatabase* database) {
 KvDbDatabaseState::KvDbDatabaseState() : m_pMutexPool(std::make_unique<KvMutexPool>()) {}
 KvDbDatabaseState::~KvDbDatabaseState() = default;
 
+bool kvdbIsOrdinaryChange(const KvDbObject* closing) {
+  // the ids of a copy that are not translated yet lead to objects of the original's drawing
+  if (!closing->isModified() || closing->isUndoing() || closing->isKvDbObjectIdsInFlux()) return false;
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(closing->database());
+  return !state->isDatabaseLoading() && !state->isDatabaseConverting() && !state->isRestoring() &&
+         !state->isDatabaseDestroying();
+}
+
 KvDbDatabaseImpl::~KvDbDatabaseImpl() {
   m_isDestroying = true;
   KvGsViewImpl::forgetDrawing(database());

@@ -56,10 +56,10 @@ public:
   bool isDatabaseLoading() const { return m_isLoading; }
   void setDatabaseLoading(bool loading) { m_isLoading = loading; }
   bool isDatabaseDestroying() const { return m_isDestroying; }
-  bool isDatabaseConverting() const { return m_pConversion != nullptr; }
+  // Whether a save converts the objects, or takes the conversion back.
+  bool isDatabaseConverting() const { return m_pConversion != nullptr || m_isUndoingConversion; }
   const KvDbConversion* conversion() const { return m_pConversion; }
   void setConversion(const KvDbConversion* pass) { m_pConversion = pass; }
-  bool isUndoingConversion() const { return m_isUndoingConversion; }
   KvDbFilerController* filerController() const { return m_pFilerController.get(); }
   void setFilerController(KvDbFilerController* controller) { m_pFilerController = controller; }
   bool isPerObjectConverting() const { return !m_pFilerController.isNull(); }
@@ -118,6 +118,7 @@ public:
   };
   // Whether an abort or a failed undo is restoring objects. Application code cannot refuse their changes then.
   bool isRollingBack() const { return m_isRollingBack; }
+  bool isRestoring() const { return isPerformingDbUndo() || isRollingBack(); }
   // Calls application code: a reactor, an overrule, or an overridden member of an object's class.
   template<class Call> static void callApplication(const KvDbDatabaseState* impl, Call call) {
     if (!impl || !impl->m_pExceptionKeeper) [[likely]]
@@ -160,3 +161,7 @@ private:
   friend class KvDbHostAppServices;
   friend class KvDbHiddenDrawings;
 };
+
+// Whether the user or the application has changed the object, as opposed to undo, loading or saving. Only then a class
+// adds what belongs to the object, or updates what depends on it.
+bool kvdbIsOrdinaryChange(const KvDbObject* closing);

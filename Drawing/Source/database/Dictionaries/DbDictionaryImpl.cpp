@@ -100,8 +100,7 @@ void KvDbDictionaryImpl::removeAt(size_t place) {
   setId(place, KvDbObjectId());
   noteFree(m_items[place].key);
   const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(database());
-  const bool isUnfiled =
-      drawing && (drawing->isDatabaseLoading() || drawing->isDatabaseConverting() || drawing->isUndoingConversion());
+  const bool isUnfiled = drawing && (drawing->isDatabaseLoading() || drawing->isDatabaseConverting());
   m_items[place].key = isUnfiled ? KvDbDictItem::kUnfiled : L"";
   --m_numEntries;
 }

@@ -129,6 +129,8 @@ void KvDbEntity::setPropertiesFrom(const KvDbEntity* source, bool doSubents) {
     for (const auto id : kIds)
       if (!(from->*id).isNull() && kvdbIdWithin(own, from->*id).isNull()) throw KvError(eDifferentDatabase);
   const KvDbAnnouncedParts parts(this, doSubents);
+  Impl::announceChange(this);
+  implOf<Impl>(this)->addToColorBook(from->color());
   Impl* impl = writing<Impl>(this);
   impl->setPropertiesFrom(from);
   if (isForeign) {
@@ -194,7 +196,7 @@ KvResult KvDbEntity::subOpen(KvDb::OpenMode mode) {
   if (impl->objectId() == t_openedDespiteLock || impl->isKvDbObjectIdsInFlux()) return eOk;
   // Layer locks apply only to changes by the user.
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
-  if (state->isDatabaseLoading() || state->isPerformingDbUndo() || state->conversion()) return eOk;
+  if (state->isDatabaseLoading() || state->isPerformingDbUndo() || state->isDatabaseConverting()) return eOk;
   const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(impl->layerId().openObject());
   return !layer.isNull() && layer->isLocked() ? eOnLockedLayer : eOk;
 }

@@ -19,9 +19,9 @@ KvUInt16 KvDbEntityImpl::colorIndex() const {
   return own.isByColor() ? KvCmEntityColor::lookUpACI(own.red(), own.green(), own.blue()) : own.colorIndex();
 }
 
-KvDbObjectId KvDbEntityImpl::colorIdForKey(const KvString& key) const {
+KvDbObjectId KvDbEntityImpl::colorIdForKey(const KvCmEntityColor& value, const KvString& key) const {
   KvCmColor named;
-  named.setColor(m_entityColor.color());
+  named.setColor(value.color());
   named.setNamesFromDictionaryKey(key);
   if (!named.hasColorName() || !database()) return KvDbObjectId();
   const KvDbDictionaryPtr colors = KvDbDictionary::cast(database()->getColorDictionaryId(true).openObject());
@@ -34,13 +34,17 @@ KvDbObjectId KvDbEntityImpl::colorIdForKey(const KvString& key) const {
   return colors->setAt(key, object);
 }
 
+void KvDbEntityImpl::addToColorBook(const KvCmColor& color) const {
+  if (color.hasColorName()) (void)colorIdForKey(color.entityColor(), color.getDictionaryKey());
+}
+
 void KvDbEntityImpl::linkColorToBook(const KvString& key) {
   if (!database()) {
     ownRare().colorId.setNull();
     ownRare().colorKey = key;
     return;
   }
-  const KvDbColorPtr object = colorIdForKey(key).openObject();
+  const KvDbColorPtr object = colorIdForKey(m_entityColor, key).openObject();
   setColorId(!object.isNull() && object->entityColor() == m_entityColor ? object->objectId() : KvDbObjectId());
 }
 
@@ -55,6 +59,8 @@ KvCmEntityColor KvDbEntity::entityColor() const {
 
 KvResult KvDbEntity::setColor(const KvCmColor& color, bool doSubents) {
   const KvDbAnnouncedParts parts(this, doSubents);
+  Impl::announceChange(this);
+  implOf<Impl>(this)->addToColorBook(color);
   Impl* impl = writing<Impl>(this);
   impl->markGiven(Impl::kColorGiven);
   impl->m_entityColor = color.entityColor();

@@ -221,7 +221,9 @@ private:
   void setMaterialFlags(int code) { setBits(m_entFlags, kMaterialFlagsMask, code << kMaterialFlagsShift); }
   void setColorId(const KvDbObjectId& id);
   void applyCurrentSettings(const KvDbDatabase& database); // does not set the colour
-  KvDbObjectId colorIdForKey(const KvString& key) const;   // creates a missing object if the entity has a true colour
+  // Creates a missing object if `value` is a true colour.
+  KvDbObjectId colorIdForKey(const KvCmEntityColor& value, const KvString& key) const;
+  void addToColorBook(const KvCmColor& color) const; // reactors may refuse this, so call it before the entity changes
   void auditPlotStyle(KvObjectAudit& audit);
   void auditMaterial(KvObjectAudit& audit);
   void addRoundTripGroups(KvAcadGroups& groups, KvDb::DwgVersion version) const;

@@ -7,6 +7,7 @@
 #include "DbEntityImpl.h"
 #include "Gi/KvGiMapper.h"
 #include "ResBuf.h"
+#include "Undo/AllOrNothing.h"
 #include <mutex>
 #include <optional>
 
@@ -92,8 +93,10 @@ void KvDbEntity::setMaterialMapper(const KvGiMapper* given, bool doSubents) {
   // `given` may belong to this entity.
   const std::optional<KvGiMapper> copy = given ? std::optional(*given) : std::nullopt;
   const KvGiMapper* mapper = copy ? &*copy : nullptr;
-  const KvDbAnnouncedParts parts(this, doSubents);
-  Impl* impl = writing<Impl>(this);
-  impl->setMaterialMapper(mapper);
-  impl->applyToSubents(doSubents, [=](KvDbEntity* subent) { subent->setMaterialMapper(mapper, false); });
+  kvdbUnlessRefused(isDBRO() ? database() : nullptr, [&] {
+    const KvDbAnnouncedParts parts(this, doSubents);
+    Impl* impl = writing<Impl>(this);
+    impl->setMaterialMapper(mapper);
+    impl->applyToSubents(doSubents, [=](KvDbEntity* subent) { subent->setMaterialMapper(mapper, false); });
+  });
 }

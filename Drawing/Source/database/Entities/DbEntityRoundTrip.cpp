@@ -125,5 +125,5 @@ void KvDbEntityImpl::takeTrueColor(KvAcadGroups& groups) {
   if ((flags & kNearestIndexMask) != colorIndex()) return; // the colour was changed by an older program
   m_entityColor.setColor(static_cast<KvUInt32>(values[1]->getInt32()));
   // The colour object may not have its true colour yet, so the two are not compared.
-  if (flags & kHasKey && values.size() == 3) setColorId(colorIdForKey(values[2]->getString()));
+  if (flags & kHasKey && values.size() == 3) setColorId(colorIdForKey(m_entityColor, values[2]->getString()));
 }

@@ -55,10 +55,7 @@ void KvDbDatabase::writeFile(const KvString& path, const KvDbWriteOptions& optio
 }
 
 bool KvDbDatabase::isDatabaseLoading() const { return KvDbDatabaseState::getImpl(this)->isDatabaseLoading(); }
-bool KvDbDatabase::isDatabaseConverting() const {
-  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(this);
-  return state->isDatabaseConverting() || state->isUndoingConversion();
-}
+bool KvDbDatabase::isDatabaseConverting() const { return KvDbDatabaseState::getImpl(this)->isDatabaseConverting(); }
 bool KvDbDatabase::isPerObjectConverting() const { return KvDbDatabaseState::getImpl(this)->isPerObjectConverting(); }
 
 // --- file properties

@@ -21,7 +21,7 @@ void KvDbBlockChanges::note(const KvDbObjectId& entity) {
   const auto found = m_watched.find(entity->owner());
   if (found == m_watched.end()) return;
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(drawing());
-  if (state->isDatabaseConverting() || state->isUndoingConversion()) return;
+  if (state->isDatabaseConverting()) return;
   Watch& watch = found->second;
   watch.lastChange = ++m_lastChange;
   if (!watch.pList) return;

@@ -250,12 +250,13 @@ KvDbSpatialFilterPtr KvDbSpatialFilter::getFilter(const KvDbObject* reference, K
   return nullptr;
 }
 
+// The reference must be drawn again after undo, too. So this is more than an ordinary change.
 void KvDbSpatialFilter::subClose() {
   KvDbFilter::subClose();
   const Impl* impl = implOf<Impl>(this);
   if (!impl->isModified() || !impl->database() || impl->isKvDbObjectIdsInFlux()) return;
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(impl->database());
-  if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isUndoingConversion()) return;
+  if (state->isDatabaseLoading() || state->isDatabaseConverting()) return;
   if (const KvDbBlockReferencePtr reference = impl->findReference(); !reference.isNull())
     reference->recordGraphicsModified(true);
 }

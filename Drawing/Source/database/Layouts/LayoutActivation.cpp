@@ -193,9 +193,11 @@ void KvDbLayoutImpl::setOverallViewport(const KvDbLayout* sheet, KvDbObjectId vi
 }
 
 void KvDbLayoutImpl::addSunForWindow(const KvDbLayout* layout) {
-  const KvDbDatabase* drawing = layout->database();
+  KvDbDatabase* const drawing = layout->database();
   if (drawing->hasRedo() || drawing->isMultiThreadedMode() || !kvdbHasSceneClass(kSunClassName)) return;
   const KvDbObjectPtr active = layout->activeViewportId().openObject();
+  // Showing a drawing is no undo step. In a transaction the sun is recorded, since an abort must remove it.
+  const KvDbDerivedWrite derived(drawing->numActiveTransactions() == 0 ? drawing : nullptr);
   if (const KvDbViewportPtr viewport = KvDbViewport::cast(active); !viewport.isNull())
     KvDbViewportImpl::ensureSun(viewport);
   else

@@ -9,6 +9,7 @@
 #include "DbMlineStyle.h"
 #include "DbSymUtl.h"
 #include "DbUtils.h"
+#include "Undo/AllOrNothing.h"
 #include "Variables/DbDrawingSettings.h"
 #include "Variables/SysVarValidator.h"
 #include <cfloat>
@@ -71,8 +72,10 @@ void KvDbDatabase::setDimstyleData(const KvDbDimStyleTableRecord* style) {
   values.setDim##N(style->dim##N());                                                                                   \
   KvSysVarValidator<T>(this, L"dim" #N, values.dim##N()).Check;
 #include "Variables/DimensionVariables.def"
+  kvdbUnlessRefused(this, [&] {
 #define KV_DIM(N, ...) setDim##N(values.dim##N());
 #include "Variables/DimensionVariables.def"
+  });
 }
 
 void KvDbDatabase::setDimstyleData(KvDbObjectId style) {

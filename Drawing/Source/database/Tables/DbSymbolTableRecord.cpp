@@ -3,6 +3,7 @@
 #include "Database/DbDatabaseState.h"
 #include "DbBlockBegin.h"
 #include "DbBlockTable.h"
+#include "DbBlockTableRecord.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbDrawingTables.h"
@@ -13,6 +14,7 @@
 #include "DbVXTable.h"
 #include "Module/LibraryClasses.h"
 #include "SymbolNameRules.h"
+#include "Undo/AllOrNothing.h"
 #include "XRef/DbDrawingXrefs.h"
 
 KV_DB_DEFINE_OBJECT(KvDbSymbolTableRecord, KvDbObject);
@@ -26,9 +28,18 @@ void KvDbSymbolTableRecord::setName(const KvString& name) {
   const KvString decoded = name.isEmpty() ? name : KvCharMapper::convertCIFcoding(name);
   if (implOf<Impl>(this)->verifyName(decoded, false) >= 0) throw KvError(eInvalidName, name);
   implOf<Impl>(this)->checkNewName(decoded);
-  Impl* impl = writing<Impl>(this);
-  impl->setName(decoded);
-  if (impl->isDependentOnXref() && !decoded.isEmpty() && decoded.find(L'|') < 0) impl->becomeOrdinary();
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(this);
+  const bool renamesOthers = !block.isNull() && block->isFromExternalReference(); // the records of the xref
+  kvdbUnlessRefused(renamesOthers ? database() : nullptr, [&] {
+    // The table changes as well. It stays open until the end: otherwise reactors would be notified of it twice.
+    const KvDbSymbolTablePtr table = implOf<Impl>(this)->openTableToRename(decoded);
+    Impl::announceChange(this);
+    if (!table.isNull()) Impl::announceChange(table);
+    implOf<Impl>(this)->checkNewName(decoded); // a reactor may have used the name
+    Impl* impl = writing<Impl>(this);
+    impl->setName(decoded);
+    if (impl->isDependentOnXref() && !decoded.isEmpty() && decoded.find(L'|') < 0) impl->becomeOrdinary();
+  });
 }
 
 int KvDbSymbolTableRecordImpl::verifyName(const KvString& name, bool allowLeadingAsterisk) const {
@@ -50,6 +61,11 @@ void KvDbSymbolTableRecordImpl::setName(const KvString& name) {
 
 bool KvDbSymbolTableRecordImpl::isRestoredByUndo() const {
   return isUndoing() || KvDbDatabaseState::getImpl(ownerId().database())->isPerformingDbUndo();
+}
+
+KvDbSymbolTablePtr KvDbSymbolTableRecordImpl::openTableToRename(const KvString& name) const {
+  if (name == getName() || !ownerId().isValid() || isRestoredByUndo()) return nullptr;
+  return KvDbSymbolTable::cast(ownerId().safeOpenObject(KvDb::kForWrite, true));
 }
 
 void KvDbSymbolTableRecordImpl::checkNewName(const KvString& name) const {

@@ -2,10 +2,10 @@
 #pragma once
 
 #include "DbIdMapping.h"
+#include "DbSymbolTable.h"
 #include "DbSymbolTableRecord.h"
 #include "Objects/DbObjectImpl.h"
 
-class KvDbSymbolTable;
 class KvDbSymbolTableImpl;
 
 class KvDbSymbolTableRecordImpl : public KvDbObjectImpl {
@@ -45,7 +45,8 @@ public:
   virtual KvString getName() const { return m_Name; }
   void setName(const KvString& name); // like KvDbSymbolTableRecord::setName, but does not check the characters
   virtual void checkNewName(const KvString& name) const; // throws the same errors as this setName, and changes nothing
-  virtual void setKeyName(const KvString& name) { m_Name = name; } // does not update the index of the table
+  KvDbSymbolTablePtr openTableToRename(const KvString& name) const; // null if the table will not change
+  virtual void setKeyName(const KvString& name) { m_Name = name; }  // does not update the index of the table
   // For reading and undo. Also updates the index of the table, even if another record has the name.
   void restoreName(const KvString& name);
   void setErased(bool erased) override;                // also updates the index of the table

@@ -100,10 +100,8 @@ void KvDbViewport::subClose() {
   KvDbEntity::subClose();
   Impl* impl = implOf<Impl>(this);
   const KvUcsParts newParts = std::exchange(impl->m_newParts, {});
-  if (!isWriteEnabled() || !isModified()) return;
-  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
-  if (state->isDatabaseLoading() || state->isDatabaseDestroying() || ownerId() == database()->getModelSpaceId()) return;
-  if (impl->m_isGettingSun || !kvdbIsOrdinaryChange(this)) return;
+  if (!isWriteEnabled() || impl->m_isGettingSun || !kvdbIsOrdinaryChange(this)) return;
+  if (ownerId() == database()->getModelSpaceId()) return;
   if (std::exchange(impl->m_clipLinkPending, false)) linkClipEntity(this);
   if (hasClipEntityOfAnother(this)) setNonRectClipEntityId(KvDbObjectId());
   if (isEraseStatusToggled()) eraseOrRestoreClipEntity(this);
@@ -118,7 +116,7 @@ void KvDbViewport::subClose() {
 
 KvResult KvDbViewport::subErase(bool erasing) {
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
-  const bool isAsked = erasing && !isUndoing() && !state->isRollingBack() && !state->isPerformingDbUndo();
+  const bool isAsked = erasing && !isUndoing() && !state->isRestoring();
   if (isAsked && isInCurrentLayout(this) && Impl::isOverallVport(this)) return eCannotBeErased;
   if (const KvResult refused = KvDbEntity::subErase(erasing); refused != eOk || !isAsked) return refused;
   Impl::announceChange(this); // any error is thrown here, before layers are changed

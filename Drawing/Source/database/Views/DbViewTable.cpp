@@ -159,13 +159,12 @@ KvResult View::setAnnotationScale(const KvDbAnnotationScale* scale) {
 
 // --- camera
 
+// The camera follows a new view, and one that undo has changed, as well. So this is more than an ordinary change.
 void View::subClose() {
   KvDbAbstractViewTableRecord::subClose();
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
   if ((!isNewObject() && !isModified()) || isKvDbObjectIdsInFlux()) return;
-  if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isUndoingConversion() ||
-      state->isDatabaseDestroying())
-    return;
+  if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isDatabaseDestroying()) return;
   if (isErased() && !isUndoing()) {
     if (kvdbRefersTo(camera(), kClassOfOtherModule))
       if (const KvDbObjectPtr own = camera().openObject(KvDb::kForWrite);

@@ -56,7 +56,7 @@ bool kvdbEnsureActiveViewport(KvDbDatabase* database) {
     return true;
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
   if (database->isMultiThreadedMode() || state->isDatabaseLoading() || state->isDatabaseConverting() ||
-      state->isPerformingDbUndo() || state->isRollingBack() || state->isDatabaseDestroying())
+      state->isRestoring() || state->isDatabaseDestroying())
     return false;
   const KvDbDerivedWrite derived(database);
   kvdbAddActiveViewport(database, database->getMEASUREMENT());

@@ -32,14 +32,6 @@ void KvViInfo::setRenderMode(KvDb::RenderMode value) {
   m_renderMode = value < KvDb::kMaxRenderMode ? value : KvDb::k2DOptimized;
 }
 
-bool kvdbIsOrdinaryChange(const KvDbObject* closing) {
-  // the ids of a copy that are not translated yet lead to objects of the original's drawing
-  if (!closing->isModified() || closing->isUndoing() || closing->isKvDbObjectIdsInFlux()) return false;
-  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(closing->database());
-  return !state->isDatabaseLoading() && !state->isDatabaseConverting() && !state->isPerformingDbUndo() &&
-         !state->isRollingBack() && !state->isUndoingConversion() && !state->isDatabaseDestroying();
-}
-
 // --- sun
 
 KvDbObjectId KvViInfo::replaceSun(KvDbObject* owner, KvDbObject* sun) {

@@ -84,7 +84,3 @@ struct KvViInfo : KvUCSInfo {
   void roundTripInUcs(KvRoundTripReader& in, bool& iconFlag, bool& isUcsPerViewport);
   void roundTripInRenderMode(KvRoundTripReader& in);
 };
-
-// Whether the application has changed the object, as opposed to undo, loading or saving. Only then dependent objects
-// are updated.
-bool kvdbIsOrdinaryChange(const KvDbObject* closing);

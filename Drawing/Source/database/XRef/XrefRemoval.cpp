@@ -342,7 +342,7 @@ void KvDbXRefMan::unloadAll(KvDbDatabase* host) {
 namespace {
 bool isEditing(const KvDbDatabase* host) { // false while undo or the end of the drawing removes blocks
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(host);
-  return !state->isRollingBack() && !state->isPerformingDbUndo() && !state->isDatabaseDestroying();
+  return !state->isRestoring() && !state->isDatabaseDestroying();
 }
 } // namespace
 
