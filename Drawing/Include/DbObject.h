@@ -237,6 +237,8 @@ protected:
   // --- functions for derived classes to override. Any result except eOk refuses the operation.
   virtual KvResult subOpen(KvDb::OpenMode mode);
   virtual void subClose();
+  // Also called during undo and redo, and when a transaction is aborted. What it erases or unerases there is left as it
+  // is: parts of the object come back, or go, by themselves.
   virtual KvResult subErase(bool erasing);
   virtual void subHandOverTo(KvDbObject* newObject);
   virtual void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict);

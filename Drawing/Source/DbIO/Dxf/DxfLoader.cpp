@@ -433,6 +433,22 @@ void KvDxfFileLoader::takeBlockEnd(const KvDbObjectId& block) {
   implOf<KvDbBlockTableRecordImpl>(owner)->m_BlockEndId = end->objectId();
 }
 
+// An application's entity can own others, such as a pipe its fittings. They follow it in the file, and are in no block.
+bool KvDxfFileLoader::isPartOfAnother(const KvDbObject* object) {
+  const KvDbObjectId owner = object->ownerId();
+  if (owner != m_partsOwner) {
+    m_partsOwner = owner;
+    m_parts.clear();
+    const KvDbEntityPtr whole = KvDbEntity::cast(owner.openObject());
+    if (whole.isNull() || KvDbSystemInternals::getImpl(whole)->entContainer()) return false;
+    KvOwnedIds owned(database());
+    owned.addFrom(whole);
+    for (KvDbObjectId id; !(id = owned.next()).isNull();) m_parts.insert(id);
+  }
+  return m_parts.contains(object->objectId()) && owner != object->objectId() &&
+         KvDbSystemInternals::getImpl(object)->isEntity();
+}
+
 void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
   const KvDbObjectPtr object = loadObjectAt(0);
   if (object.isNull()) { // the objects that belong to it are skipped as well
@@ -440,6 +456,7 @@ void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
       nameOfRecordAt(m_filer.tell()).isEmpty() || !getAuditInfo() ? m_filer.skipNextRecord() : skipOrphan();
     return;
   }
+  if (isPartOfAnother(object)) return;
   const KvDbObjectId wanted = blockId.isNull() ? object->ownerId() : blockId;
   if (m_pBlock.isNull() || m_pBlock->objectId() != wanted)
     m_pBlock = KvDbBlockTableRecord::cast(wanted.openObject(KvDb::kForWrite));

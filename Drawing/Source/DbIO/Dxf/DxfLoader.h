@@ -9,6 +9,7 @@
 #include "DxfOutline.h"
 #include "DbBlockTableRecord.h"
 #include <set>
+#include <unordered_set>
 
 class KvDbSymbolTable;
 struct KvProxyStuff;
@@ -48,6 +49,7 @@ private:
   void readBlock();
   void takeBlockEnd(const KvDbObjectId& block);
   void readEntity(const KvDbObjectId& block); // if `block` is null, the entity specifies its space
+  bool isPartOfAnother(const KvDbObject* entity);
   void readNonGraphical();
   void dropForeignEntries();
   void adoptOrphans();
@@ -99,6 +101,8 @@ private:
   std::vector<KvDbObjectId> m_withoutBlock;  // block references whose block a resolver may still find
   const KvDbSymbolTable* m_pTable = nullptr; // the table that is being read
   KvDbBlockTableRecordPtr m_pBlock;          // the block to which the last entity was added
+  KvDbObjectId m_partsOwner;                 // the owner of the last entity
+  std::unordered_set<KvDbStub*> m_parts;     // what that owns if it is an entity itself
   std::string_view m_section;                // the section that is being read
   const KvRxClass* m_pLastClass = nullptr;   // the last class that is valid in this section
   std::set<KvString> m_complaints;

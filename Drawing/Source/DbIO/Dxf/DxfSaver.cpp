@@ -130,7 +130,18 @@ void KvDxfFileSaver::writeBlocks() {
 
 void KvDxfFileSaver::writeEntitiesOf(const KvDbObjectId& block) {
   const KvDbBlockTableRecordPtr opened = block.safeOpenObject();
+  const std::deque<KvDbObjectId>& owned = m_filer.ownedIds();
+  const size_t before = owned.size();
   implOf<KvDbBlockTableRecordImpl>(opened)->KvEntityContainer::dxfOutFields(&m_filer);
+  if (getDwgVer() <= KvDb::vAC12) return;
+  for (size_t i = before; i < owned.size(); ++i) writeIfPart(owned[i]); // parts may have parts
+}
+
+// An application's entity can own others, which are in no block. It may have written them itself.
+void KvDxfFileSaver::writeIfPart(const KvDbObjectId& id) {
+  if (id.isErased() || id->flags(kOwnedMark)) return;
+  const KvDbEntityPtr part = KvDbEntity::cast(id.openObject());
+  if (!part.isNull() && !KvDbEntity::cast(part->ownerId().openObject()).isNull()) part->dxfOut(&m_filer);
 }
 
 void KvDxfFileSaver::writeObjects() {

@@ -5,7 +5,7 @@
 #include "DbDatabaseReactors.h"
 #include "DbLayout.h"
 #include "DbTransactionReactor.h"
-#include "DbDatabaseState.h"
+#include "Undo/DbTransactImpl.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbDatabaseReactor, KvRxObject);
 
@@ -33,7 +33,7 @@ template<class List, class Callback> void KvDbDatabaseReactors::notify(List& liv
   const KvDbDatabasePtr kept(drawing());
   for (auto* reactor : snapshot)
     if (locked([&] { return std::as_const(live).getPtr() == snapshot.getPtr() || live.contains(reactor); }))
-      KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(drawing()), [&] { callback(reactor); });
+      KvDbTransactImpl::callApplication(KvDbTransactImpl::getImpl(drawing()), [&] { callback(reactor); });
 }
 
 template<class Callback> void KvDbDatabaseReactors::notifyReactors(const KvDbDatabase* database, Callback callback) {

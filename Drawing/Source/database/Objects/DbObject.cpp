@@ -98,7 +98,7 @@ void KvDbObjectImpl::finishClosing(KvDbObject* object) {
 inline void KvDbObjectImpl::downgrade(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->isDBRO() || object == impl->database()) return;
-  KvDbTransactImpl::callApplication(KvDbTransactImpl::getImpl(impl->database()), [object] {
+  KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(impl->database()), [object] {
     if (const auto overrule = KvRxOverrule::first<KvDbObjectOverrule>(object, KvRx::kObjectOverrule))
       (void)overrule->close(object); // closing cannot be refused
     else

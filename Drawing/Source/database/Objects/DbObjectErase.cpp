@@ -30,11 +30,11 @@ KvResult KvDbObject::erase(bool erasing) {
   if (isErased() == erasing) return eOk;
   const KvDbDatabasePtr database(m_pImpl->database());
   KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
+  if (databaseImpl->leavesPartsToRecords() && !m_pImpl->isUndoRecordingDisabled()) return eOk;
   const auto overrule =
       this == database.get() ? nullptr : KvRxOverrule::first<KvDbObjectOverrule>(this, KvRx::kObjectOverrule);
   KvResult refused = eOk;
-  KvDbTransactImpl::callApplication(databaseImpl,
-                                    [&] { refused = overrule ? overrule->erase(this, erasing) : subErase(erasing); });
+  databaseImpl->callErasing([&] { refused = overrule ? overrule->erase(this, erasing) : subErase(erasing); });
   if (refused != eOk && !databaseImpl->isRollingBack()) return refused;
 
   KvDbObjectImpl::announceChange(this);

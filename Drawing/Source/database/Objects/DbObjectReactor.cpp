@@ -103,7 +103,7 @@ template<class Tell> void KvDbObjectImpl::notifyTransient(const KvDbObject* obje
   };
   for (const KvSmartPtr<KvDbObjectReactor>& reactor : snapshot)
     if (isPresent(reactor))
-      KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(impl->database()), [&] { tell(reactor.get()); });
+      KvDbTransactImpl::callApplication(KvDbTransactImpl::getImpl(impl->database()), [&] { tell(reactor.get()); });
 }
 
 template<class Tell> void KvDbObjectImpl::notifyPersistent(const KvDbObject* object, Tell tell) {
@@ -116,7 +116,7 @@ template<class Tell> void KvDbObjectImpl::notifyPersistent(const KvDbObject* obj
     if (id == impl->m_id) continue;
     KvDbObjectPtr reactor;
     if (id.openObject(reactor, KvDb::kForNotify, true) != eOk) continue;
-    KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(impl->database()), [&] { tell(reactor.get()); });
+    KvDbTransactImpl::callApplication(KvDbTransactImpl::getImpl(impl->database()), [&] { tell(reactor.get()); });
     reactor->m_pImpl->setNotifyEnabled(false);
   }
 }

@@ -4,6 +4,7 @@
 
 #include "Database/DbDatabaseState.h"
 #include "DbUndoFilerImpl.h"
+#include "KvScopedValue.h"
 #include <algorithm>
 #include <deque>
 #include <functional>
@@ -104,6 +105,23 @@ public:
     KvUInt16 m_timesDisabled;
     bool m_hadHistory;
   };
+  // --- erasing during undo, redo and aborts
+  // An object that erases its parts in subErase would also erase those that other records have given, or will give, to
+  // another object. So what subErase erases is left to the records of the parts.
+  bool leavesPartsToRecords() const { return m_leavesPartsToRecords; }
+  template<class Call> void callErasing(Call call) {
+    callApplication(this, [&] {
+      const KvScopedValue leaving(m_leavesPartsToRecords, isRestoring());
+      call();
+    });
+  }
+  // Calls a reactor: what it erases is no part of the object that is being erased.
+  template<class Call> static void callApplication(KvDbTransactImpl* impl, Call call) {
+    if (!impl) return call();
+    const KvScopedValue ordinary(impl->m_leavesPartsToRecords, false);
+    KvDbDatabaseState::callApplication(impl, call);
+  }
+
   // During kvdbWithoutTrace, an object that hands its id over is kept and gets it back itself: the application may hold
   // a pointer to it.
   void keepDisplaced(KvDbObject* object);
@@ -192,6 +210,7 @@ private:
   using Displaced = std::unordered_map<KvDbStub*, std::vector<KvDbObjectPtr>>;
   Displaced* m_pDisplaced = nullptr;
   bool m_isGraphicsFlushEnabled = true;
+  bool m_leavesPartsToRecords = false;
 
   friend class KvDbDatabase;
   friend class KvDbDerivedWrite;
