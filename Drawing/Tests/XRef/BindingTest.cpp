@@ -1,6 +1,8 @@
 #include "DbDictionary.h"
 #include "DbDimStyleTable.h"
 #include "DbSortentsTable.h"
+#include "DbXrecord.h"
+#include "ResBuf.h"
 #include "TestXrefs.h"
 
 namespace {
@@ -47,6 +49,21 @@ TEST_F(Binding, unloadingABoundBlockErasesNothing) {
   const std::string bound = picture();
   KvDbXRefMan::unload(block("Site"));
   EXPECT_EQ(picture(), bound);
+}
+
+TEST_F(Binding, asInsertedLeadsToTheDataOfTheHostsRecords) {
+  const auto addPrice = [](const KvDbDatabasePtr& drawing) {
+    return openAs(KvDbSymUtil::getLayerId(drawing, L"Walls"))->createXrecord(L"Price")->objectId();
+  };
+  const KvDbDatabasePtr site = newSite();
+  const KvDbObjectId line = openAs<KvDbBlockTableRecord>(site->getModelSpaceId())->newIterator()->objectId();
+  EXPECT_EQ(openAs(line)->createXrecord(L"Link")->setFromRbChain(KvResBuf::newRb(340, addPrice(site))), eOk);
+  write("Site", site);
+  reload("Site");
+  const KvDbObjectId price = addPrice(database);
+  EXPECT_EQ(KvDbXRefMan::bind(block("Site"), true), eOk);
+  const KvDbObjectPtr bound = block("Site")->newIterator()->entity();
+  EXPECT_EQ(bound->createXrecord(L"Link")->rbChain()->getObjectId(database), price);
 }
 
 TEST_F(Binding, keepsTheDrawOrderAndGoesOnWithNestedOnes) {

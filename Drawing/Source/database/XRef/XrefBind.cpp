@@ -248,6 +248,15 @@ private:
       }
   }
 
+  // The copies of these objects are erased with that of the record. What refers to them will get what the existing
+  // record has in their place.
+  void forgetPartsOf(const KvDbObjectId& original) const {
+    KvDbObjectIdArray parts{original};
+    for (KvUInt32 i = 0; i < parts.size(); ++i)
+      if (const KvDbObjectPtr object = parts[i].openObject(); i == 0 || m_pIdMap->remove(parts[i]))
+        if (!object.isNull()) parts.append(kvdbOwnedIds(object));
+  }
+
   // If the host drawing already has the name of a copy, its record replaces the copy.
   void bindCopiesOfLoad() {
     const KvDbIdMappingPtr givenWay = KvDbIdMappingImpl::createObject(m_pHost, m_pHost, KvDb::kDcSymTableMerge);
@@ -256,7 +265,9 @@ private:
       const KvDbObjectId existing = bindXrefRecord(id);
       if (!existing.isNull()) duplicates.append(id);
       kvdbAssignCounterpart(*givenWay, id, existing);
-      if (m_originals.contains(id)) kvdbAssignCounterpart(*m_pIdMap, m_originals[id], existing);
+      if (!m_originals.contains(id)) continue;
+      kvdbAssignCounterpart(*m_pIdMap, m_originals[id], existing);
+      if (!existing.isNull()) forgetPartsOf(m_originals[id]);
     }
     kvdbBindNestedRecords(m_pHost, m_pBlock->objectId(), *givenWay);
     if (duplicates.isEmpty()) return;
