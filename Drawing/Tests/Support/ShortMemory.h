@@ -1,8 +1,12 @@
 // Lets a single allocation fail, as if memory were short at that moment. Include it in one source of a test program: it
-// replaces malloc. Sanitizers have their own, so that nothing fails there.
+// replaces malloc, and the library's allocator of blocks, which seldom needs new pages. Sanitizers have their own
+// malloc, so that nothing fails there.
 #pragma once
 
+#include "KvBlocks.h"
 #include <cstddef>
+#include <dlfcn.h>
+#include <new>
 #include <random>
 #include <utility>
 
@@ -10,11 +14,16 @@ inline long allocationsLeft = 0; // until one fails; 0: none will
 inline bool staysShort = false;  // then all that follow fail too
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-extern "C" void* __libc_malloc(size_t size);
-extern "C" void* malloc(size_t size) noexcept {
-  if (allocationsLeft == 0 || --allocationsLeft > 0) return __libc_malloc(size);
+static bool isNowShort() {
+  if (allocationsLeft == 0 || --allocationsLeft > 0) return false;
   allocationsLeft = staysShort;
-  return nullptr;
+  return true;
+}
+extern "C" void* __libc_malloc(size_t size);
+extern "C" void* malloc(size_t size) noexcept { return isNowShort() ? nullptr : __libc_malloc(size); }
+void* kvrxAllocBlock(size_t size) {
+  static const auto allocate = reinterpret_cast<void* (*)(size_t)>(dlsym(RTLD_NEXT, "_Z14kvrxAllocBlockm"));
+  return isNowShort() ? throw std::bad_alloc() : allocate(size);
 }
 #endif
 

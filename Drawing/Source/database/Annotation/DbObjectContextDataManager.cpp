@@ -139,14 +139,15 @@ KvDbContextDataSubManager* KvDbObjectContextDataManager::getSubManager(const KvS
 
 KvResult KvDbObjectContextDataManager::addSubManager(KvDbContextDataSubManager* subManager) {
   if (getSubManager(subManager->name())) return eDuplicateKey;
-  m_subManagers[subManager->name()].reset(subManager);
+  std::unique_ptr<KvDbContextDataSubManager> owned(subManager);
+  m_subManagers[subManager->name()] = std::move(owned);
   return eOk;
 }
 
 KvDbContextDataSubManager& KvDbObjectContextDataManager::ensureSubManager(const KvString& collectionName) {
-  std::unique_ptr<KvDbContextDataSubManager>& found = m_subManagers[collectionName];
-  if (!found) found = std::make_unique<KvDbContextDataSubManager>(collectionName);
-  return *found;
+  if (KvDbContextDataSubManager* known = getSubManager(collectionName)) return *known;
+  auto made = std::make_unique<KvDbContextDataSubManager>(collectionName); // first, since memory may run out
+  return *(m_subManagers[collectionName] = std::move(made));
 }
 
 void KvDbObjectContextDataManager::clear() {

@@ -213,17 +213,16 @@ void KvDbSymbolTableImpl::adopt(KvDbSymbolTableRecord* record) {
 KvUInt32 KvDbSymbolTableImpl::reserve(const KvString& name) {
   sort();
   const KvUInt32 position = static_cast<KvUInt32>(m_items.size());
-  m_items.emplace_back(); // done first: a name must never refer to a position beyond the end
+  if (m_items.size() == m_items.capacity()) m_items.reserve(2 * m_items.size() + 1);
   if (m_names.findOrInsert(name, position) != position) {
-    if (const long living = findRecord(name, false); living >= 0) {
-      m_items.pop_back();
+    if (const long living = findRecord(name, false); living >= 0)
       throw KvError_DuplicateRecordName(m_items[static_cast<size_t>(living)]);
-    }
     m_firstLivePosition[name] = position; // first, since memory may run out
     m_names.insert(name, position);
   } else {
     m_firstLivePosition.erase(name);
   }
+  m_items.emplace_back(); // cannot fail: a name must never refer to a position beyond the end
   return position;
 }
 
@@ -234,7 +233,8 @@ KvDbObjectId KvDbSymbolTableImpl::add(KvDbSymbolTable* table, KvDbSymbolTableRec
     adopt(record);
     wrUndo(table, kUndoAdded, record->objectId());
   } catch (...) {
-    needSorting(); // removes the name from the index; the empty item is harmless
+    if (m_items.size() == position + 1u) m_items.pop_back(); // else the empty item stays, which is harmless
+    needSorting();                                           // removes the name from the index
     throw;
   }
   m_items[position] = record->objectId();

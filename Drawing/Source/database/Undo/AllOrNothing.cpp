@@ -19,6 +19,10 @@ KvDbAtomicChange::KvDbAtomicChange(KvDbDatabase* database)
   m_firstHandle = database->handseed();
 }
 
+KvDbAtomicChange::~KvDbAtomicChange() {
+  if (isOpen()) KvFirstException().attempt([this] { abort(); });
+}
+
 void KvDbAtomicChange::checkOpen() const {
   if (!isOurs() || KvDbTransactImpl::getImpl(m_pDatabase)->isRefused(m_level)) throw KvError(eNotApplicable);
 }

@@ -45,6 +45,9 @@ void kvdbWithoutTrace(KvDbDatabase* database, const KvDbWork& work);
 class KvDbAtomicChange {
 public:
   explicit KvDbAtomicChange(KvDbDatabase* database); // starts the transaction
+  ~KvDbAtomicChange();                               // aborts it if it has neither ended nor been aborted
+  KvDbAtomicChange(const KvDbAtomicChange&) = delete;
+  KvDbAtomicChange& operator=(const KvDbAtomicChange&) = delete;
   bool isOpen() const { return m_isOpen && *m_pOutcome != KvDbTransactImpl::kGoneWithDatabase; }
   bool hasInnerTransactions() const { return isOurs() && m_pDatabase->numActiveTransactions() > m_level; }
 
