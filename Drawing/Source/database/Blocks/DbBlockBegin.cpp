@@ -106,6 +106,8 @@ struct BlockGroups {
     block->m_path = path;
     block->m_origin = origin;
     block->setNameFromDXF(name, version);
+    // a space or an anonymous block with a wrong flag would be saved without its entities
+    if (isStarName(block->getName())) block->setFlag(BlockImpl::kFromXref | BlockImpl::kFromOverlay, false);
   }
   KvDbObjectId addBlock(KvDbDatabase* database, KvDb::DwgVersion version) const {
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();

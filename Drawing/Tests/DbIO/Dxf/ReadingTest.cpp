@@ -97,6 +97,16 @@ TEST_F(DxfFiles, mayHaveSectionsAndTablesInAnyOrderAndAWrongSeed) {
   EXPECT_EQ(warnings(), "");
 }
 
+TEST_F(DxfFiles, keepAModelSpaceThatIsMarkedAsAnXref) {
+  openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(KvDbLine::createObject());
+  for (const std::string flag : {"4", "8"}) {
+    std::string text = fileOf(database, {KvDb::kDxf});
+    const std::string place = "AcDbBlockBegin\r\n  2\r\n*Model_Space\r\n 70\r\n";
+    text.replace(text.find(place) + place.size(), 1, flag);
+    EXPECT_EQ(entitiesOf(throughFile(read(text), {})->getModelSpaceId()).size(), 1u);
+  }
+}
+
 TEST_F(DxfFiles, haveTheUnitsThatTheyStateAndNoOthers) {
   const auto file = [](const std::string& version, const std::string& variables, const std::string& more = "") {
     const std::string head = version.empty() ? section("HEADER", variables) : header(version, variables);
