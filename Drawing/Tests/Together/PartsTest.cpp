@@ -169,4 +169,13 @@ TEST_F(Parts, areInFilesAndPassThroughAProgramWithoutTheirClass) {
     EXPECT_EQ(shown(read(file)->getModelSpaceId()), before + "CIRCLE ") << "type " << options.type;
 }
 
+TEST_F(Parts, canComeBeforeTheirOwnerInDxfFiles) {
+  std::string file = fileOf(database, {KvDb::kDxf, KvDb::vAC32});
+  const auto at = [&](const char* record) {
+    return file.begin() + static_cast<long>(file.find(std::string("  0\r\n") + record, file.find("ENTITIES")));
+  };
+  std::rotate(at("PIPE"), at("CIRCLE"), at("ENDSEC"));
+  EXPECT_EQ(shown(read(file)->getModelSpaceId()), shown(space()));
+}
+
 } // namespace

@@ -312,6 +312,7 @@ void KvDxfFileLoader::readObjects() {
   kvdbAdjustXrefDependenceFromDXF(drawing);
   forEachIn("ENTITIES", [this] { readEntity(KvDbObjectId()); });
   m_pBlock.release();
+  takePartsFromBlocks();
   if (getDwgVer() > KvDb::vAC12) forEachIn("OBJECTS", [this] { readNonGraphical(); });
   if (getAuditInfo()) recoverDictionaries();
   dropForeignEntries();
@@ -433,9 +434,9 @@ void KvDxfFileLoader::takeBlockEnd(const KvDbObjectId& block) {
   implOf<KvDbBlockTableRecordImpl>(owner)->m_BlockEndId = end->objectId();
 }
 
-// An application's entity can own others, such as a pipe its fittings. They follow it in the file, and are in no block.
-bool KvDxfFileLoader::isPartOfAnother(const KvDbObject* object) {
-  const KvDbObjectId owner = object->ownerId();
+// An application's entity can own others, such as a pipe its fittings. They are in no block. Returns false if the owner
+// is something else, does not list the entity, or has not been read yet.
+bool KvDxfFileLoader::isPart(const KvDbObjectId& entity, const KvDbObjectId& owner) {
   if (owner != m_partsOwner) {
     m_partsOwner = owner;
     m_parts.clear();
@@ -445,8 +446,21 @@ bool KvDxfFileLoader::isPartOfAnother(const KvDbObject* object) {
     owned.addFrom(whole);
     for (KvDbObjectId id; !(id = owned.next()).isNull();) m_parts.insert(id);
   }
-  return m_parts.contains(object->objectId()) && owner != object->objectId() &&
-         KvDbSystemInternals::getImpl(object)->isEntity();
+  return m_parts.contains(entity) && owner != entity;
+}
+
+// Parts that came before their owner are in a block until now.
+void KvDxfFileLoader::takePartsFromBlocks() {
+  for (const auto& [part, owner] : m_beforeOwner) {
+    if (part.isErased() || !isPart(part, owner)) continue;
+    KvDbObjectId outer = owner; // in a damaged file, two entities can own each other
+    while (!outer.isNull() && outer != part) outer = outer->ownerId();
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(part->ownerId().openObject(KvDb::kForWrite));
+    if (!outer.isNull() || block.isNull()) continue;
+    auto* list = implOf<KvDbBlockTableRecordImpl>(block);
+    list->vacate(static_cast<size_t>(list->indexOf(part)));
+    part->setOwnerId(owner);
+  }
 }
 
 void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
@@ -456,8 +470,8 @@ void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
       nameOfRecordAt(m_filer.tell()).isEmpty() || !getAuditInfo() ? m_filer.skipNextRecord() : skipOrphan();
     return;
   }
-  if (isPartOfAnother(object)) return;
-  const KvDbObjectId wanted = blockId.isNull() ? object->ownerId() : blockId;
+  const KvDbObjectId owner = object->ownerId(), wanted = blockId.isNull() ? owner : blockId;
+  if (KvDbSystemInternals::getImpl(object)->isEntity() && isPart(object->objectId(), owner)) return;
   if (m_pBlock.isNull() || m_pBlock->objectId() != wanted)
     m_pBlock = KvDbBlockTableRecord::cast(wanted.openObject(KvDb::kForWrite));
   if (m_pBlock.isNull()) m_pBlock = database()->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
@@ -469,6 +483,7 @@ void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
     drop(object);
     throw;
   }
+  if (!owner.isNull() && !owner.isValid()) m_beforeOwner.push_back({object->objectId(), owner});
   if (KvDbSystemInternals::getImpl(object)->entContainer() && isReferenceWithoutBlock(object))
     m_withoutBlock.push_back(object->objectId());
 }

@@ -49,7 +49,8 @@ private:
   void readBlock();
   void takeBlockEnd(const KvDbObjectId& block);
   void readEntity(const KvDbObjectId& block); // if `block` is null, the entity specifies its space
-  bool isPartOfAnother(const KvDbObject* entity);
+  bool isPart(const KvDbObjectId& entity, const KvDbObjectId& owner);
+  void takePartsFromBlocks();
   void readNonGraphical();
   void dropForeignEntries();
   void adoptOrphans();
@@ -101,10 +102,14 @@ private:
   std::vector<KvDbObjectId> m_withoutBlock;  // block references whose block a resolver may still find
   const KvDbSymbolTable* m_pTable = nullptr; // the table that is being read
   KvDbBlockTableRecordPtr m_pBlock;          // the block to which the last entity was added
-  KvDbObjectId m_partsOwner;                 // the owner of the last entity
+  KvDbObjectId m_partsOwner;                 // that was asked for last
   std::unordered_set<KvDbStub*> m_parts;     // what that owns if it is an entity itself
-  std::string_view m_section;                // the section that is being read
-  const KvRxClass* m_pLastClass = nullptr;   // the last class that is valid in this section
+  struct EarlyEntity {
+    KvDbObjectId entity, owner;
+  };
+  std::vector<EarlyEntity> m_beforeOwner;  // entities whose owner had not been read yet
+  std::string_view m_section;              // the section that is being read
+  const KvRxClass* m_pLastClass = nullptr; // the last class that is valid in this section
   std::set<KvString> m_complaints;
   KvDbObjectId m_beingRead;
   bool m_hasSharedHandles = false; // the application has been warned
