@@ -2,13 +2,11 @@
 //
 // 1. The conversion to the version of the file is taken back before anything is written to the stream, also in objects
 //    whose undo recording is off.
-// 2. Reactors are notified of the conversion while isDatabaseConverting() returns true, and so they are when it is
-// taken
-//    back. What they change meanwhile is taken back too.
+// 2. Reactors are notified of the conversion, and when it is taken back, while isDatabaseConverting() returns true.
+//    What they change meanwhile is taken back too.
 // 3. Reactors can refuse a save by throwing, but they cannot end its transaction.
 // 4. Redo remains possible.
-// 5. An object that hands its id over during the conversion gets the id back itself, so that pointers to it remain
-// valid.
+// 5. An object that hands its id over during the conversion gets the id back itself: pointers to it remain valid.
 // 6. What the file will lack counts as erased while the file is composed, so that nothing in the file refers to it.
 // 7. Copies that reactors write when a save begins are not the file to which save() adds the changes.
 // 8. After a failure, the drawing has the time, version and number of its last save again.

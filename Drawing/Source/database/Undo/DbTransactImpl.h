@@ -117,7 +117,8 @@ public:
   }
   // Calls a reactor: what it erases is no part of the object that is being erased.
   template<class Call> static void callApplication(KvDbTransactImpl* impl, Call call) {
-    if (!impl) return call();
+    if (!impl || !impl->m_leavesPartsToRecords) [[likely]] // several threads may call reactors at once
+      return KvDbDatabaseState::callApplication(impl, call);
     const KvScopedValue ordinary(impl->m_leavesPartsToRecords, false);
     KvDbDatabaseState::callApplication(impl, call);
   }
