@@ -178,4 +178,14 @@ TEST_F(Parts, canComeBeforeTheirOwnerInDxfFiles) {
   EXPECT_EQ(shown(read(file)->getModelSpaceId()), shown(space()));
 }
 
+TEST_F(Parts, goWithTheirOwnerIfAnotherObjectTakesItsId) {
+  const std::string before = shown(space());
+  const KvDbObjectId fitting = pipe(first)->fittings[0];
+  database->startUndoRecord();
+  pipe(first)->handOverTo(KvDbCircle::createObject());
+  EXPECT_TRUE(fitting.isErased());
+  database->undo();
+  EXPECT_EQ(shown(space()), before);
+}
+
 } // namespace

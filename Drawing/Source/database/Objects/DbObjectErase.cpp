@@ -72,14 +72,27 @@ void notifyModel(KvGsCache* node, const KvDbObject* object, KvDbStub* owner) {
   if (KvGsModel* model = node ? node->model() : nullptr) model->onModified(object, owner);
 }
 
+// Attributes, vertices, what an application's entity owns, and the extension dictionary. Records and entries are none.
+KvDbObjectIdArray partsOf(KvDbObject* object) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (impl->isEntity() || kvdbContainerOf(impl)) return kvdbOwnedIds(object);
+  return {object->extensionDictionary()};
+}
+
+bool hasParts(KvDbObject* object, bool countsExtension) {
+  const KvDbObjectId extension = object->extensionDictionary();
+  const KvDbObjectIdArray parts = partsOf(object);
+  return std::any_of(parts.begin(), parts.end(),
+                     [&](const KvDbObjectId& id) { return !id.isNull() && (countsExtension || id != extension); });
+}
+
 } // namespace
 
 void KvDbObject::handOverTo(KvDbObject* newObject, bool keepXData, bool keepExtDict) {
   const KvDbDatabasePtr kept(m_pImpl->database());
   if (!isUndoing()) kvdbCheckHandOver(this, newObject);
   // Somebody may refuse to have the parts erased that the new object does not take over.
-  const bool losesParts =
-      !isUndoing() && (kvdbContainerOf(m_pImpl) || (!keepExtDict && isDBRO() && !extensionDictionary().isNull()));
+  const bool losesParts = !isUndoing() && isDBRO() && (kvdbContainerOf(m_pImpl) || hasParts(this, !keepExtDict));
   kvdbUnlessRefused(losesParts ? kept.get() : nullptr, [&] {
     KvDbObjectImpl::handOverTo(this, newObject, keepXData, keepExtDict,
                                !isUndoing()); // during undo, the owned objects have records of their own
@@ -111,8 +124,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   wrHandOverUndo(oldObject);
   oldObject->subHandOverTo(newObject);
   checkPair();
-  KvDbObjectIdArray parts; // attributes, vertices, the extension dictionary
-  if (updateOwnedIds) parts = oldList ? kvdbOwnedIds(oldObject) : KvDbObjectIdArray{oldObject->extensionDictionary()};
+  const KvDbObjectIdArray parts = updateOwnedIds ? partsOf(oldObject) : KvDbObjectIdArray();
   if (updateOwnedIds) updateOwnedObjects(oldObject, KvDbObjectId());
 
   newImpl->setExtra(&Extras::persistentReactors, oldImpl->takeExtra(&Extras::persistentReactors));
