@@ -3,8 +3,8 @@
 //
 //   for (KvDbSymbolTableIteratorPtr it = table->newIterator(); !it->done(); it->step()) use(it->getRecord());
 //
-// Throws if the drawing was opened partially and a record cannot be read: its file is damaged, or has been changed
-// since. KvDbRecordCollectionView and KvDbRecordIdCollectionView do the same for range-based loops.
+// getRecord() throws if the drawing was opened partially and the record cannot be read: its file is damaged, or has
+// been changed since. KvDbRecordCollectionView and KvDbRecordIdCollectionView do the same for range-based loops.
 #pragma once
 
 #include "DbObjectId.h"

@@ -470,6 +470,8 @@ void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
       nameOfRecordAt(m_filer.tell()).isEmpty() || !getAuditInfo() ? m_filer.skipNextRecord() : skipOrphan();
     return;
   }
+  if (KvDbSystemInternals::getImpl(object)->entContainer() && isReferenceWithoutBlock(object))
+    m_withoutBlock.push_back(object->objectId());
   const KvDbObjectId owner = object->ownerId(), wanted = blockId.isNull() ? owner : blockId;
   if (KvDbSystemInternals::getImpl(object)->isEntity() && isPart(object->objectId(), owner)) return;
   if (m_pBlock.isNull() || m_pBlock->objectId() != wanted)
@@ -484,8 +486,6 @@ void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
     throw;
   }
   if (!owner.isNull() && !owner.isValid()) m_beforeOwner.push_back({object->objectId(), owner});
-  if (KvDbSystemInternals::getImpl(object)->entContainer() && isReferenceWithoutBlock(object))
-    m_withoutBlock.push_back(object->objectId());
 }
 
 // --- all others

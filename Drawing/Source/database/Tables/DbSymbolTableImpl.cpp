@@ -22,9 +22,10 @@ bool KvDbSymbolTableImpl::isValidRecordClass(const KvRxClass* cls) const {
 }
 
 bool KvDbSymbolTableImpl::isLiveRecord(KvDbObjectId id) const {
-  if (id.objectLeftOnDisk()) (void)kvdbOpenUnlessErased(id); // only then it is known whether the record is erased
+  if (id.objectLeftOnDisk()) (void)id.openObject(); // only then it is known whether the record is erased
   if (id.isErased()) return false;
-  id.convertToRedirectedId(); // the record of an xref may belong to the xref's drawing
+  if (id.objectLeftOnDisk()) return true; // it cannot be read
+  id.convertToRedirectedId();             // the record of an xref may belong to the xref's drawing
   return id.isErased() || isValidRecordClass(id.objectClass());
 }
 
@@ -66,24 +67,36 @@ long KvDbSymbolTableImpl::getIndexByName(const KvString& name) const { return fi
 
 // --- the index of names
 
-void KvDbSymbolTableImpl::sort() const {
+void KvDbSymbolTableImpl::sort(bool needsAll) const {
   if (m_sorted.load(std::memory_order_acquire)) return;
   const KvDbMTMutexAutoLock lock(this, database());
   if (m_sorted) return;
   std::vector<KvNameIndex<KvString::lessnocase>::Entry> entries;
   entries.reserve(m_items.size());
-  for (size_t i = 0; i < m_items.size(); ++i)
-    if (!m_items[i].isNull()) entries.push_back({nameOf(m_items[i]), static_cast<KvUInt32>(i)});
+  bool hasAll = true;
+  for (size_t i = 0; i < m_items.size(); ++i) {
+    if (m_items[i].isNull()) continue;
+    try {
+      entries.push_back({nameOf(m_items[i]), static_cast<KvUInt32>(i)});
+    } catch (const KvError&) {
+      if (needsAll) throw;
+      hasAll = false;
+    }
+  }
   m_firstLivePosition.clear();
   m_names.assign(std::move(entries));
-  m_sorted = true;
+  m_sorted = hasAll;
 }
 
 // Returns -1 if there is no such record. Ignores records that have been deleted permanently.
 long KvDbSymbolTableImpl::findRecord(const KvString& name, bool getErasedRecord) const {
-  sort();
+  sort(false);
   const auto* entry = m_names.find(
       name, [&](KvUInt32 position) { return !m_items[position].isErased(); }, firstLivePosition(name));
+  if (!entry && !m_sorted) { // a record that cannot be read may have the name
+    sort();
+    return findRecord(name, getErasedRecord);
+  }
   if (!entry && getErasedRecord)
     entry = m_names.find(name, [&](KvUInt32 position) { return m_items[position].isValid(); });
   return entry ? static_cast<long>(entry->id) : -1;
@@ -133,11 +146,11 @@ long KvDbSymbolTableImpl::positionOf(const KvString& name, const KvDbObjectId& i
 }
 
 void KvDbSymbolTableImpl::moveName(KvUInt32 position, const KvString& oldName, const KvString& newName) {
-  m_sorted = false; // in case memory runs out before both are done
+  const bool sorted = m_sorted.exchange(false); // in case memory runs out before both are done
   m_names.remove(oldName, position);
   m_names.insert(newName, position);
   m_firstLivePosition.erase(newName);
-  m_sorted = true;
+  m_sorted = sorted;
 }
 
 KvDbObjectId KvDbSymbolTableImpl::rivalOf(const KvDbObjectId& record, const KvString& oldName,

@@ -93,7 +93,9 @@ protected:
 private:
   enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoRemoved = 1 };
   KvString nameOf(const KvDbObjectId& id) const;
-  void sort() const;
+  // Builds the index. Records of a partially opened drawing may be unreadable: then this throws or, if not all are
+  // needed, leaves them out, and m_sorted remains false.
+  void sort(bool needsAll = true) const;
   long findRecord(const KvString& name, bool getErasedRecord) const;
   long positionOf(const KvString& name, const KvDbObjectId& id) const;
   KvUInt32 firstLivePosition(const KvString& name) const;

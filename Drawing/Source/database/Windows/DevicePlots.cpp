@@ -239,7 +239,8 @@ void kvdbApplyLayoutSettings(KvGsDCRect& clip, KvGsDevice* device, KvDbDatabase*
   plot.aim(view, extentsFlags);
   if (auto* sheet = dynamic_cast<KvGsPaperLayoutHelperImpl*>(device)) sheet->setPlotScale(plot.scale());
   device->onSize(plot.place(view, clip));
-  if (layout->modelType() && device->userGiContext()->isPlotGeneration())
+  const KvGiContext* context = device->userGiContext();
+  if (layout->modelType() && context && context->isPlotGeneration())
     view->setLineweightToDcScale(kvdbLineweightScale(view, drawing, layout, true, plot.scale()));
 }
 

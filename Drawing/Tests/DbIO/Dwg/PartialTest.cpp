@@ -332,6 +332,28 @@ TEST_F(DwgPartial, whatCannotBeReadIsNotReplaced) {
   EXPECT_THROW(drawing->closeInput(), KvError);
 }
 
+TEST_F(DwgPartial, aDamagedBlockDoesNotHideTheOthers) {
+  const KvDbObjectId window = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Window");
+  FileParts parts(file());
+  parts.recordOf(door).back() ^= 1;
+  const KvDbDatabasePtr drawing = readPartially(parts.file()), other = services.createDatabase();
+  ASSERT_TRUE(in(drawing, door).objectLeftOnDisk());
+  const KvDbBlockTablePtr blocks = openAs<KvDbBlockTable>(drawing->getBlockTableId());
+  EXPECT_EQ(blocks->getAt(L"Window"), in(drawing, window));
+  EXPECT_THROW(blocks->getAt(L"Door"), KvError);
+  EXPECT_THROW(openAs(in(drawing, window))->setName(L"Door"), KvError);
+  size_t count = 0;
+  for (const KvDbObjectId id : blocks->ids()) count += id == in(drawing, window) || id == in(drawing, door);
+  EXPECT_EQ(count, 2u);
+  EXPECT_THROW(
+      {
+        for (const KvDbSymbolTableRecordPtr record : blocks->records()) EXPECT_FALSE(record.isNull());
+      },
+      KvError);
+  EXPECT_THROW(drawing->wblock({in(drawing, entrance)}, {}), KvError);
+  EXPECT_THROW(other->insert(L"Site", drawing), KvError);
+}
+
 TEST_F(DwgPartial, aReplacedBlockHasItsEntitiesAgainAfterUndo) {
   for (const KvDb::DwgVersion version : kDwgVersions) {
     const std::string bytes = file(version);
