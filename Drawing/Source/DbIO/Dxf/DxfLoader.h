@@ -62,7 +62,7 @@ private:
   enum BlockEnd { kOwn, kLost, kLostWithSection };
   BlockEnd endOfBlock(KvUInt64 blockRecord) const; // of the block whose beginning has just been read
   void recoverBlockRecords();
-  KvString freePaperSpaceName() const;
+  KvString freePaperSpaceName();
   void recoverBlockRecord(KvUInt64 handle, const KvString& name);
   void addBlock(const KvDbObjectId& id, const KvString& name);
   void renameBlock(const KvDbObjectId& id, const KvString& name);
@@ -114,6 +114,7 @@ private:
   KvDbObjectId m_beingRead;
   bool m_hasSharedHandles = false; // the application has been warned
   int m_depth = 0;
+  int m_nextPaperSpace = 0; // the number of the next name to be tried
   // --- in a recovery
   std::vector<KvDbObjectId> m_newDictionaries;
   KvDbObjectId m_blockWithoutBegin; // for the entities that are being read; null if they have not lost its beginning

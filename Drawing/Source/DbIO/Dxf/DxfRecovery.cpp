@@ -84,10 +84,10 @@ void KvDxfFileLoader::recoverBlockRecords() {
   });
 }
 
-KvString KvDxfFileLoader::freePaperSpaceName() const {
+KvString KvDxfFileLoader::freePaperSpaceName() {
   const KvDbBlockTablePtr table = database()->getBlockTableId().safeOpenObject();
   KvString name = paperSpaceStr;
-  for (int i = 0; table->has(name); ++i) name = paperSpaceStr + KvString().format(L"%d", i);
+  while (table->has(name)) name = paperSpaceStr + KvString().format(L"%d", m_nextPaperSpace++);
   return name;
 }
 
