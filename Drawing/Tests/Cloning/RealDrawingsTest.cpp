@@ -131,6 +131,8 @@ TEST_F(RealDrawings, loseNothingWithoutAWarningWhenTheyAreCopied) {
       {"wblock", false, [](const KvDbDatabasePtr& source) { return source->wblock(); }},
       {"wblock of model space", false,
        [](const KvDbDatabasePtr& source) { return source->wblock(source->getModelSpaceId()); }},
+      {"wblock of a block", false,
+       [](const KvDbDatabasePtr& source) { return source->wblock(source->insert(L"Whole", source)); }},
       {"wblock of entities", false,
        [](const KvDbDatabasePtr& source) { return source->wblock(entitiesOf(source), KvGePoint3d()); }},
       {"wblock into a drawing", false,
@@ -150,6 +152,13 @@ TEST_F(RealDrawings, loseNothingWithoutAWarningWhenTheyAreCopied) {
        [&](const KvDbDatabasePtr& source) {
          const KvDbDatabasePtr host = services.createDatabase();
          addReference(host, host->insert(L"Inserted", source));
+         return host;
+       }},
+      {"insert a block", true,
+       [&](const KvDbDatabasePtr& source) {
+         source->insert(L"Whole", source);
+         const KvDbDatabasePtr host = services.createDatabase();
+         addReference(host, host->insert(L"Whole", L"Whole", source));
          return host;
        }},
       {"insert transformed", false,
