@@ -97,6 +97,11 @@ KvDbObjectIdArray entitiesOf(const KvDbDatabase* drawing) {
   return ids;
 }
 
+KvUInt32 numGroupsIn(const KvDbDatabase* drawing) {
+  const KvDbDictionaryPtr groups = drawing->getGroupDictionaryId(false).openObject();
+  return groups.isNull() ? 0 : groups->numEntries();
+}
+
 KvDbObjectId addReference(const KvDbDatabasePtr& drawing, const KvDbObjectId& block) {
   const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
   reference->setBlockTableRecord(block);
@@ -184,7 +189,7 @@ TEST_F(RealDrawings, loseNothingWithoutAWarningWhenTheyAreCopied) {
         const KvDbDatabasePtr source = services.readFile(streamOf(drawing.bytes()).get());
         const Contents expected = contentsOf(source->getModelSpaceId());
         const std::set<std::string> styles = stylesOf(source);
-        const KvUInt32 numFields = kvdbGetFieldIds(source).size();
+        const KvUInt32 numFields = kvdbGetFieldIds(source).size(), numGroups = numGroupsIn(source);
         const auto expectAllIn = [&](const KvDbDatabase* drawing) {
           Contents left = contentsOf(operation.makesBlock ? blockOfOnlyReference(drawing) : drawing->getModelSpaceId());
           for (const auto& [what, count] : expected) {
@@ -196,6 +201,10 @@ TEST_F(RealDrawings, loseNothingWithoutAWarningWhenTheyAreCopied) {
                 << what << ": " << left[what] << " of " << count;
           }
           EXPECT_EQ(left.size(), expected.size()) << "there is more than before";
+          const std::string_view name = operation.name; // the other ways take single objects
+          if (name == "wblock" || name == "insert" || name == "insert transformed" || name == "attach and bind") {
+            EXPECT_EQ(numGroupsIn(drawing), numGroups);
+          }
         };
         services.warnings.clear();
         const KvDbDatabasePtr copy = operation.run(source);

@@ -341,7 +341,7 @@ TEST_F(DwgPartial, aDamagedBlockDoesNotHideTheOthers) {
   const KvDbBlockTablePtr blocks = openAs<KvDbBlockTable>(drawing->getBlockTableId());
   EXPECT_EQ(blocks->getAt(L"Window"), in(drawing, window));
   EXPECT_THROW(blocks->getAt(L"Door"), KvError);
-  EXPECT_THROW(openAs(in(drawing, window))->setName(L"Door"), KvError);
+  EXPECT_THROW(openAs<KvDbBlockTableRecord>(in(drawing, window))->setName(L"Door"), KvError);
   size_t count = 0;
   for (const KvDbObjectId id : blocks->ids()) count += id == in(drawing, window) || id == in(drawing, door);
   EXPECT_EQ(count, 2u);
