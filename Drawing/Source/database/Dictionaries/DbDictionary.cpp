@@ -104,7 +104,7 @@ bool KvDbDictionary::setName(const KvString& oldName, const KvString& newName) {
   assertWriteEnabled(false, false);
   const KvDbDatabasePtr kept(database());
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(kept);
-  if (!has(oldName) && !(state && (state->isPerformingDbUndo() || state->isRollingBack()))) return false;
+  if (!has(oldName) && !(state && state->isRestoring())) return false;
   return KvDbDictionaryImpl::rename(this, oldName, implOf<Impl>(this)->freeKey(newName));
 }
 
