@@ -12,6 +12,7 @@
 #include "PsPlotStyleServices.h"
 #include "TestReferences.h"
 #include "Variables/DbDrawingSettings.h"
+#include "Windows/OpenWindow.h"
 #include "XRef/TestXrefs.h"
 
 namespace {
@@ -167,6 +168,23 @@ TEST_F(Strokes, ofAPlotFollowItsPlotStyles) {
     context.setPlotGeneration(false);
     EXPECT_EQ(strokeOf(styled), isByColor ? "Roof #FF0000 25" : "Roof #0000FF 25") << "on the screen";
   }
+}
+
+TEST_F(Strokes, ofAPlotFollowThePlotStylesOfItsOwnLayout) {
+  PlotStyles::isByColor = true;
+  KvDbDrawingSettings::of(database).setPSTYLEMODE(true);
+  const KvDbObjectId model = database->findLayoutNamed(L"Model"), sheet = database->findLayoutNamed(L"Layout1");
+  const KvDbLayoutPtr styled = openAs<KvDbLayout>(sheet);
+  styled->setPlotPlotStyles(true);
+  const std::string anyFile = testing::internal::GetArgvs().front();
+  EXPECT_EQ(KvDbSetPlotSettingsPE::cast(styled)->setStyleSheet(styled, KvString::fromUtf8(anyFile.c_str())), eOk);
+  for (const KvDbObjectId& current : {model, sheet})
+    for (const KvDbObjectId& shown : {model, sheet}) {
+      database->setCurrentLayout(current);
+      const OpenWindow plot(shown, OpenWindow::kPlot);
+      KvDbBaseDatabasePE::cast(database)->loadPlotstyleTableForActiveLayout(plot.context, database);
+      EXPECT_EQ(plot.context->plotStyleType() != KvGiContext::kNoPlotStyles, shown == sheet) << (current == sheet);
+    }
 }
 
 TEST_F(TestXrefs, theLinesOfAnXrefFollowItsOwnLayers) {

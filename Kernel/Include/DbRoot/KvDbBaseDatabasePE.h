@@ -110,8 +110,9 @@ public:
   virtual KvResult faceConversionHelper(KvDbStub*& material, KvRxObject* source, KvRxObject* destination,
                                         const KvGiMaterialTraits* traits, const KvGiMapper* mapper = nullptr,
                                         const KvCmEntityColor* color = nullptr) const;
-  // Loads the plot style table of the current layout into a context of this database, if the context is for plotting
-  // and the layout plots with plot styles. Does nothing if the file is missing.
+  // Loads the plot style table of a layout into a context of this database, if the context is for plotting and the
+  // layout plots with plot styles. This is the layout of the window that has been opened with the context or, without a
+  // window, the current one. Does nothing if the file is missing.
   virtual void loadPlotstyleTableForActiveLayout(KvGiDefaultContext* context, KvRxObject* database) const;
   // The text must exist as long as the iterator.
   virtual KvSmartPtr<KvBaseTextIterator> createTextIterator(KvRxObject* database, const KvChar* text, int length,

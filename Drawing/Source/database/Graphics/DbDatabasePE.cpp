@@ -32,6 +32,7 @@
 #include "Views/ViewportData.h"
 #include "Visuals/MaterialProperties.h"
 #include "Windows/DevicePlots.h"
+#include "Windows/DrawingWindows.h"
 #include "XRefMan.h"
 #include <algorithm>
 
@@ -322,7 +323,9 @@ bool KvDbDatabasePE::getLineTypeById(Object*, KvDbStub* id, KvGiLinetype& linety
 void KvDbDatabasePE::loadPlotstyleTableForActiveLayout(KvGiDefaultContext* context, Object* db) const {
   const KvDbDatabasePtr drawing = as(db);
   const KvGiContextForDbDatabasePtr target = kvdbAs<KvGiContextForDbDatabase>(context);
-  const KvDbLayoutPtr layout = layoutOfBlock(drawing->getActiveLayoutBTRId()).safeOpenObject();
+  KvDbObjectId shown = KvDbDrawingWindows::of(drawing).layoutShownWith(context);
+  if (shown.isErased()) shown = layoutOfBlock(drawing->getActiveLayoutBTRId());
+  const KvDbLayoutPtr layout = shown.safeOpenObject();
   const KvString sheet = layout->getCurrentStyleSheet();
   KvDbHostAppServices* host = drawing->appServices();
   if (!target->isPlotGeneration() || !layout->plotPlotStyles() || sheet.isEmpty() || !host) return;

@@ -27,6 +27,13 @@ KvGsView* KvDbDrawingWindows::viewOf(const KvDbObjectId& viewport) const {
   return nullptr;
 }
 
+KvDbObjectId KvDbDrawingWindows::layoutShownWith(const KvGiContext* context) const {
+  const Lock lock(drawing());
+  for (size_t i = m_windows.size(); i-- > 0;)
+    if (const KvDbObjectId layout = m_windows[i]->layoutShownWith(context); !layout.isNull()) return layout;
+  return KvDbObjectId();
+}
+
 KvGsView* KvDbDrawingWindows::linkedViewOf(const KvDbObject* viewport) {
   const KvDbDatabase* drawing = viewport->database();
   if (drawing && drawing->isMultiThreadedMode()) return nullptr;

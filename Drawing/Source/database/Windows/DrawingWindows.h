@@ -9,6 +9,7 @@
 
 class KvDbObject;
 class KvDbObjectId;
+class KvGiContext;
 class KvGiContextForDbDatabase;
 class KvGsDevice;
 class KvGsLayoutHelperInt;
@@ -25,6 +26,8 @@ public:
   void add(KvGsLayoutHelperInt* window);
   void remove(KvGsLayoutHelperInt* window);
   KvGsView* viewOf(const KvDbObjectId& viewport) const; // of the first window that shows it; null if there is none
+  // Of the window that was opened last with this context; null if there is none.
+  KvDbObjectId layoutShownWith(const KvGiContext* context) const;
   // The view with which the viewport is linked. Null while several threads use the drawing, since the window may belong
   // to another thread, which can close it at any moment.
   static KvGsView* linkedViewOf(const KvDbObject* viewport);

@@ -140,6 +140,10 @@ KvGsView* KvGsLayoutHelperInt::viewOf(const KvDbObjectId& viewport) const {
   return nullptr;
 }
 
+KvDbObjectId KvGsLayoutHelperInt::layoutShownWith(const KvGiContext* context) const {
+  return m_pDevice->userGiContext() == context ? m_layoutId : KvDbObjectId();
+}
+
 void KvGsLayoutHelperInt::link(const KvGsViewPtr& view, size_t place) {
   KvGsClientViewInfo info;
   view->clientViewInfo(info);

@@ -28,7 +28,8 @@ class KvGsLayoutHelperInt {
 public:
   KvGsLayoutHelperInt(const KvGsLayoutHelperInt&) = delete;
   KvGsLayoutHelperInt& operator=(const KvGsLayoutHelperInt&) = delete;
-  KvGsView* viewOf(const KvDbObjectId& viewport) const; // null if the device has none
+  KvGsView* viewOf(const KvDbObjectId& viewport) const;           // null if the device has none
+  KvDbObjectId layoutShownWith(const KvGiContext* context) const; // null if the device uses another context
 
 protected:
   // Throws eNoDatabase if the context of the device has no drawing, and KvError_NotThatKindOfClass if it is of another
