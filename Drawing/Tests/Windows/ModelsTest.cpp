@@ -1,4 +1,6 @@
 // What windows tell the graphics models of their devices, and what they store with the state of a device.
+#include "Annotation/DbObjectContextDataManager.h"
+#include "DbAnnotationScale.h"
 #include "DbEntitiesModule.h"
 #include "DbLine.h"
 #include "Files.h"
@@ -259,8 +261,15 @@ struct PlainFilers : KvStaticRxObject<KvGsFilerCreatorPE> {
 struct StoringDevice : FragileDevice {
   using FragileDevice::FragileDevice;
   bool works = true;
-  bool saveDeviceState(KvGsFilerGSS*) const override { return works; }
-  bool loadDeviceState(KvGsFilerGSS*) override { return works; }
+  mutable std::optional<double> linetypeScale; // of the first view
+  bool saveDeviceState(KvGsFilerGSS*) const override {
+    linetypeScale = viewAt(0)->linetypeScaleMultiplier();
+    return works;
+  }
+  bool loadDeviceState(KvGsFilerGSS*) override {
+    if (linetypeScale) viewAt(0)->setLinetypeScaleMultiplier(*linetypeScale);
+    return works;
+  }
 };
 
 TEST_F(Models, restoreWhatWasSavedWithTheDevice) {
@@ -295,6 +304,37 @@ TEST_F(Models, restoreWhatWasSavedWithTheDevice) {
   EXPECT_EQ(sheet->activeView(), sheet->viewAt(1));
   device->works = false;
   EXPECT_FALSE(sheet->saveDeviceStateToStream(stream.get()));
+  KvGsDevice::desc()->delX(KvGsFilerCreatorPE::desc());
+}
+
+TEST_F(Models, storeTheLinetypeScaleOfTheApplication) {
+  database->setMSLTSCALE(true);
+  const KvDbAnnotationScalePtr scale = KvDbAnnotationScale::createObject();
+  EXPECT_EQ(scale->setName(L"1:20"), eOk);
+  EXPECT_EQ(scale->setDrawingUnits(20), eOk);
+  EXPECT_EQ(database->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION)->addContext(scale),
+            eOk);
+  database->setCANNOSCALE(scale);
+  database->setCurrentLayout(first);
+  PlainFilers filers;
+  KvGsDevice::desc()->addX(KvGsFilerCreatorPE::desc(), &filers);
+  const auto device = KvRxObjectImpl<StoringDevice>::createObject(KvGsDCRect(0, 600, 840, 0));
+  const KvGsLayoutHelperPtr window = KvDbGsManager::setupLayoutViews(model, device, newContext());
+  const KvGsViewPtr view = window->activeView();
+  view->setLinetypeScaleMultiplier(3);
+  window->update();
+  EXPECT_EQ(view->linetypeScaleMultiplier(), 60);
+  const auto stream = streamOf("");
+  EXPECT_TRUE(window->saveDeviceStateToStream(stream.get()));
+  EXPECT_EQ(device->linetypeScale, 3);
+  EXPECT_EQ(view->linetypeScaleMultiplier(), 60);
+  for (const bool keepsViews : {false, true}) {
+    if (keepsViews) device->linetypeScale.reset();
+    stream->rewind();
+    EXPECT_TRUE(window->loadDeviceStateFromStream(stream.get()));
+    window->update();
+    EXPECT_EQ(view->linetypeScaleMultiplier(), 60) << keepsViews;
+  }
   KvGsDevice::desc()->delX(KvGsFilerCreatorPE::desc());
 }
 

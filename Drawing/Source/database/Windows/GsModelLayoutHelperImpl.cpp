@@ -72,6 +72,13 @@ void KvGsModelLayoutHelperImpl::correctLinetypes() {
   }
 }
 
+void KvGsModelLayoutHelperImpl::withdrawLinetypeCorrection() const {
+  for (const KvGsLinkedView& linked : m_views)
+    if (const KvGsLinkedView::LinetypeScale& scale = linked.linetypeScale;
+        scale.correction != 1 && linked.view->linetypeScaleMultiplier() == scale.corrected)
+      linked.view->setLinetypeScaleMultiplier(scale.own);
+}
+
 // --- lineweights
 
 KvGsModelLayoutHelperImpl::Lineweights KvGsModelLayoutHelperImpl::currentLineweights() const {
@@ -90,7 +97,19 @@ void KvGsModelLayoutHelperImpl::setLineweights(KvGsView* view, const Lineweights
   view->setLineweightEnum(static_cast<KvInt32>(pixels.size()), pixels.data());
 }
 
-// --- saved states
+// --- saved states. They contain the linetype scales of the application, which each window corrects for itself.
+
+bool KvGsModelLayoutHelperImpl::saveDeviceState(KvGsFilerGSS* filer) const {
+  withdrawLinetypeCorrection();
+  const bool isSaved = Base::saveDeviceState(filer);
+  if (drawing()) const_cast<KvGsModelLayoutHelperImpl*>(this)->correctLinetypes();
+  return isSaved;
+}
+
+bool KvGsModelLayoutHelperImpl::loadDeviceState(KvGsFilerGSS* filer) {
+  withdrawLinetypeCorrection(); // the device may keep its views as they are
+  return Base::loadDeviceState(filer);
+}
 
 KvLayoutHelperState KvGsModelLayoutHelperImpl::state() const {
   KvLayoutHelperState state = Base::state();

@@ -9,6 +9,8 @@ class KvGsModelLayoutHelperImpl : public KvGsLayoutHelperImpl<KvGsModelLayoutHel
 public:
   using Base::Base;
   void update(const KvGsDCRect* part) override;
+  bool saveDeviceState(KvGsFilerGSS* filer) const override;
+  bool loadDeviceState(KvGsFilerGSS* filer) override;
 
 private:
   struct Lineweights {
@@ -20,6 +22,7 @@ private:
   void copyCamera(KvGsView* view, const KvDbObject* viewport) const override;
   void followLayout() override;
   void correctLinetypes();
+  void withdrawLinetypeCorrection() const; // until the next call of correctLinetypes()
   void setLineweights(KvGsView* view, const Lineweights& lineweights) const;
   Lineweights currentLineweights() const;
   KvLayoutHelperState state() const override;
