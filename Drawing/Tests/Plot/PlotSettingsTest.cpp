@@ -1,4 +1,5 @@
 #include "DbIdMapping.h"
+#include "DbPlaceHolder.h"
 #include "DbProxyObject.h"
 #include "DbVisualStyle.h"
 #include "Files.h"
@@ -124,6 +125,46 @@ TEST_F(Layouts, copiesInAnotherDrawingArePlottedWithTheSameVisualStyle) {
     EXPECT_EQ(edit(first)->setShadePlot(Page::kVisualStyle, style), eOk);
     const KvDbDatabasePtr whole = database->wblock();
     EXPECT_EQ(look(whole->findLayoutNamed(L"Layout1"))->shadePlotId().database(), whole.get());
+  }
+}
+
+// These belong to other modules, and can be of any class.
+TEST_F(Layouts, copiesInAnotherDrawingKeepTheirBackgroundsAndRenderPresets) {
+  const KvDbDictionaryPtr named = openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId());
+  const KvDbObjectId scenery = named->setAt(L"ACAD_BACKGROUND", KvDbDictionary::createObject());
+  const KvDbObjectId sky = openAs<KvDbDictionary>(scenery)->setAt(L"Sky", KvDbPlaceHolder::createObject());
+  const KvDbObjectId viewport = addViewport(first), rendered = addViewport(first);
+  const KvDbObjectId view = addRecord<KvDbViewTableRecord>(database->getViewTableId(), L"North");
+  const KvDbPlotSettingsPtr setup = addSetup();
+  openAs<KvDbViewport>(viewport)->setBackground(sky);
+  openAs<KvDbViewport>(rendered)->setShadePlot(KvDbViewport::kRenderPreset, sky);
+  openAs<KvDbViewTableRecord>(view)->setBackground(sky);
+  EXPECT_EQ(setup->setShadePlot(Page::kRenderPreset, sky), eOk);
+
+  const auto idsIn = [](const KvDbObjectPtr& copy) {
+    if (const auto it = KvDbViewport::cast(copy); !it.isNull())
+      return it->background().isNull() ? it->shadePlotId() : it->background();
+    if (const auto it = KvDbViewTableRecord::cast(copy); !it.isNull()) return it->background();
+    return KvDbPlotSettingsPtr(copy)->shadePlotId();
+  };
+  for (const KvDbObjectId& original : {viewport, rendered, view, setup->objectId()}) {
+    const KvDbDatabasePtr other = services.createDatabase();
+    const KvDbObjectId owner = original == view                ? other->getViewTableId()
+                               : original == setup->objectId() ? other->getPlotSettingsDictionaryId(true)
+                                                               : other->getPaperSpaceId();
+    const KvDbIdMappingPtr copies = KvDbIdMapping::createObject();
+    copies->setDestDb(other);
+    database->wblockCloneObjects({original}, owner, *copies, KvDb::kDrcIgnore);
+    KvDbIdPair pair(original);
+    ASSERT_TRUE(copies->lookup(pair));
+    const KvDbObjectId copied = idsIn(pair.value().safeOpenObject());
+    SCOPED_TRACE(original.objectClass()->name().toUtf8());
+    ASSERT_EQ(copied.database(), other.get());
+    const KvDbDictionaryPtr theirs = KvDbDictionary::cast(copied->ownerId().openObject());
+    ASSERT_FALSE(theirs.isNull());
+    EXPECT_EQ(theirs->nameAt(copied), L"Sky");
+    EXPECT_EQ(KvDbDictionaryPtr(other->getNamedObjectsDictionaryId().safeOpenObject())->getAt(L"ACAD_BACKGROUND"),
+              theirs->objectId());
   }
 }
 

@@ -37,8 +37,9 @@ bool hasOwnShading(const KvPlotValues& values) {
 
 } // namespace
 
-void kvdbReportShading(KvDbDwgFiler* filer, const KvDbObjectId& id) {
-  if (filer->filerType() == KvDbFiler::kWblockCloneFiler && kvdbRefersTo(id, KvDbVisualStyle::desc()))
+void kvdbReportAppearance(KvDbDwgFiler* filer, const KvDbObjectId& id) {
+  if (filer->filerType() == KvDbFiler::kWblockCloneFiler &&
+      (kvdbRefersTo(id, KvDbVisualStyle::desc()) || kvdbRefersTo(id, kClassOfOtherModule)))
     filer->addReference(id, KvDb::kHardPointerRef);
 }
 
@@ -72,7 +73,7 @@ void KvDbPlotSettings::dwgOutFields(KvDbDwgFiler* filer) const {
   filer->wrString(it.m_currentStyleSheet);
   filer->wrInt16(it.m_stdScaleType);
   writePlotNumbers(filer, {it.m_stdScale, it.m_paperImageOrigin.x, it.m_paperImageOrigin.y});
-  kvdbReportShading(filer, it.m_shadePlotId);
+  kvdbReportAppearance(filer, it.m_shadePlotId);
   if (version <= KvDb::vAC15) return;
   filer->wrInt16(it.m_shadePlot);
   filer->wrInt16(it.m_shadePlotResLevel);

@@ -101,7 +101,7 @@ std::optional<bool> kvdbPlotsAsWireframe(const KvDbObjectId& shadePlotId);
 bool kvdbIsShadedByObject(KvDbPlotSettings::ShadePlotType type); // by a visual style or a render preset
 // kvdbCheckReference for the id of a visual style or render preset.
 KvResult kvdbCheckShading(KvDbObject* user, KvDbObjectId& id);
-// For page setups and viewports, which refer to the visual style of their plots by a soft pointer: reports it to the
-// filer, so that copies in another drawing do not lose it.
-void kvdbReportShading(KvDbDwgFiler* filer, const KvDbObjectId& id);
+// For page setups, views and viewports, which refer to their background and to the visual style or render preset of
+// their plots by soft pointers: reports it to the filer, so that copies in another drawing do not lose it.
+void kvdbReportAppearance(KvDbDwgFiler* filer, const KvDbObjectId& id);
 bool kvdbIsXDataSwitchOn(const KvDbObject* object, const KvChar* app); // whether its first value is the integer 1

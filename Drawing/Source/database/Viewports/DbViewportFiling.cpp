@@ -87,7 +87,7 @@ void fileFields(KvDwgFields file, ViewportData& data) {
 void KvDbViewport::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbEntity::dwgOutFields(filer);
   Impl* impl = implOf<Impl>(this);
-  kvdbReportShading(filer, impl->m_shadePlotId);
+  for (const KvDbObjectId& id : {impl->m_backgroundId, impl->m_shadePlotId}) kvdbReportAppearance(filer, id);
   fileFields(KvDwgFields::writer(filer), *impl);
   if (filer->filerType() == KvDbFiler::kPageFiler) filer->wrAddress(impl->m_gsView);
 }

@@ -2,6 +2,7 @@
 #include "DbDxfFiler.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "Filers/DwgFields.h"
+#include "Plot/DbPlotSettingsImpl.h"
 #include "SceneClasses.h"
 #include "ViInfo.h"
 
@@ -21,6 +22,7 @@ void KvViInfo::fileFields(KvDwgFields file) {
     file.as<KvUInt8>(m_renderMode);
   else if (file.isReading())
     m_renderMode = KvDb::k2DOptimized;
+  if (!file.isReading()) kvdbReportAppearance(file.filer(), m_backgroundId);
   if (version > KvDb::vAC18) {
     file(m_backgroundId, m_visualStyleId);
     fileLighting(file);
