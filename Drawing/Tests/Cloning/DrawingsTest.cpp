@@ -110,6 +110,24 @@ TEST_F(Copies, aWrittenDrawingHasTheStandardObjectsThatItsSourceLacks) {
   }
 }
 
+TEST_F(Copies, linksWithinAWrittenBlockLeadToTheCopies) {
+  source->newRegApp(L"LINKS");
+  const KvDbObjectId door = addBlock(source, L"Door"), target = addLine(door, 1);
+  const KvResBufPtr data = KvResBuf::newRb(1001, L"LINKS");
+  data->setNext(KvResBuf::newRb(1005, target));
+  openAs(addLine(door, 2))->setXData(data);
+  for (const bool isArrow : {false, true}) {
+    if (isArrow) source->setDimblk(door);
+    const KvDbDatabasePtr copy = source->wblock(door);
+    for (const KvDbObjectId& block : {copy->getModelSpaceId(), KvDbObjectId(copy->dimblk())}) {
+      if (block.isNull()) continue;
+      const Ids lines = entitiesOf(block);
+      ASSERT_EQ(lines.size(), 2u);
+      EXPECT_EQ(look(lines[1])->xData(L"LINKS")->next()->getHandle(), lines[0].getHandle()) << isArrow;
+    }
+  }
+}
+
 TEST_F(Copies, aBlockIsWrittenAsASpace) {
   const KvDbObjectId door = addBlock(source, L"Door"), bottom = addLine(door, 1);
   addLine(door, 2);

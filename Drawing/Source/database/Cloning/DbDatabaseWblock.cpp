@@ -205,9 +205,9 @@ void takeRecordData(NewDrawing& drawing, const KvDbBlockTableRecord* block, cons
 }
 
 // If the header refers to the block, for example as a dimension arrow, the block remains a block, and the space gets
-// copies of its entities.
+// copies of its entities. Explode is the kind of copying that also translates the handles in extended data.
 void copyBlockIntoSpace(KvDbDatabase* drawing, const KvDbObjectId& block, const KvDbObjectId& space) {
-  const KvDbIdMappingPtr idMap = KvDbIdMappingImpl::createObject(drawing, drawing, KvDb::kDcBetweenBlocks);
+  const KvDbIdMappingPtr idMap = KvDbIdMappingImpl::createObject(drawing, drawing, KvDb::kDcExplode);
   for (const KvDbObjectId& id : kvdbEntityIds(block)) id.safeOpenObject()->deepClone(*idMap, space.safeOpenObject());
   kvdbTranslateClonedIds(*idMap);
   KvDbClone::updateSortentsTable(*idMap, block, space);
