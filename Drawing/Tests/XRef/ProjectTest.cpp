@@ -205,6 +205,8 @@ TEST_F(Project, keepsAPlanWhoseLayerTheSheetUses) {
       purgeAll(database, usesGraph);
       EXPECT_EQ(line->layer(), L"survey|Walls") << isLoaded << usesGraph;
     }
+    KvDbXRefManExt::purgeUnreferencedXrefs(database);
+    EXPECT_EQ(line->layer(), L"survey|Walls") << isLoaded;
   }
   EXPECT_EQ(line->erase(), eOk);
   purgeAll(database);

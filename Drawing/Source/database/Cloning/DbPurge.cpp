@@ -41,14 +41,10 @@ public:
   // Erasing an xref also erases its records. So one that nothing inserts stays while the drawing has, for example, a
   // line on one of its layers.
   void keepXrefsWithUsedRecords() {
-    KvDbObjectIdArray records;
+    KvDbObjectIdArray notInserted;
     for (const KvDbObjectId& id : kvdbXrefBlocks(m_pDatabase))
-      if (isPurgeable(id)) records.append(kvdbDependentRecords(m_pDatabase, id));
-    const KvDbObjectIdArray unneeded = kvdbUnneededDependentRecords(m_pDatabase, records);
-    const std::unordered_set<KvDbStub*> isUnneeded(unneeded.begin(), unneeded.end());
-    for (const KvDbObjectId& id : records)
-      if (!isUnneeded.contains(id))
-        KvDbPurgeFiler::needs(KvDbSymbolTableRecordImpl::xRefBlockId(KvDbSymbolTableRecordPtr(id.safeOpenObject())));
+      if (isPurgeable(id)) notInserted.append(id);
+    for (const KvDbObjectId& id : kvdbXrefsWithNeededRecords(m_pDatabase, notInserted)) KvDbPurgeFiler::needs(id);
   }
   // An id that leads to another object, such as the host drawing's copy of a layer, counts as used.
   bool isPurgeable(const KvDbObjectId& id) const { return isOwn(id) && !id->flags(kReferencedMark | kRedirected); }

@@ -248,7 +248,8 @@ public:
     if (block.isNull() || !block->isFromExternalReference() || m_going.contains(id) || !insertsOf(block).isEmpty())
       return false;
     const auto [first, last] = m_around.equal_range(id);
-    return std::all_of(first, last, [this](const auto& outer) { return m_going.contains(outer.second); });
+    return std::all_of(first, last, [this](const auto& outer) { return m_going.contains(outer.second); }) &&
+           kvdbXrefsWithNeededRecords(m_pHost, {id}).isEmpty();
   }
 
   void detach(const KvDbObjectId& outermost) {

@@ -75,6 +75,8 @@ void kvdbRepointUsersOfRecords(KvDbDatabase* host, const KvDbObjectIdArray& reco
 void kvdbStoreNamedArrowsById(KvDbDatabase* host, const KvDbObjectId& block);
 // Returns those of the records that neither objects nor variables of the host drawing need.
 KvDbObjectIdArray kvdbUnneededDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records);
+// The xrefs among these that have such a needed record, for example the layer of a line in the host drawing.
+KvDbObjectIdArray kvdbXrefsWithNeededRecords(KvDbDatabase* host, const KvDbObjectIdArray& blocks);
 // Returns those that no other record of a loaded xref needs, such as a layer with the linetype of a nested xref.
 KvDbObjectIdArray kvdbRecordsUnneededByXrefs(const KvDbDatabase* host, const KvDbObjectIdArray& records);
 // Called for the duration of a save. Without VISRETAIN, files contain only the dependent records that the host drawing

@@ -14,6 +14,7 @@
 #include "Tables/StandIns.h"
 #include "XData/XDataBase.h"
 #include "XrefSteps.h"
+#include <algorithm>
 #include <type_traits>
 #include <unordered_map>
 #include <unordered_set>
@@ -283,6 +284,18 @@ KvDbObjectIdArray kvdbUnneededDependentRecords(KvDbDatabase* host, const KvDbObj
   for (const KvDbObjectId& id : records)
     if (!needed.contains(id)) unneeded.append(id);
   return unneeded;
+}
+
+KvDbObjectIdArray kvdbXrefsWithNeededRecords(KvDbDatabase* host, const KvDbObjectIdArray& blocks) {
+  std::vector<KvDbObjectIdArray> records; // of each xref
+  KvDbObjectIdArray all, needed;
+  for (const KvDbObjectId& id : blocks) all.append(records.emplace_back(kvdbDependentRecords(host, id)));
+  const KvDbObjectIdArray unneeded = kvdbUnneededDependentRecords(host, all);
+  const XrefStubs isUnneeded(unneeded.begin(), unneeded.end());
+  for (KvUInt32 i = 0; i < blocks.size(); ++i)
+    if (std::ranges::any_of(records[i], [&](const KvDbObjectId& id) { return !isUnneeded.contains(id); }))
+      needed.append(blocks[i]);
+  return needed;
 }
 
 void kvdbRepointUsersOfDrawing(KvDbDatabase* host, const KvDbDatabase* reference, KvDbIdMapping* successors) {
