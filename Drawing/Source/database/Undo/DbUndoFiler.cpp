@@ -140,12 +140,23 @@ bool KvDbUndoFilerImpl::keepsSteps() {
   return !m_pController.isNull();
 }
 
+// Whether changes of the drawing of an xref belong to a step of its host drawing. Its own later changes do not.
+static bool isCoveredByHost(const KvDbDatabase* reference) {
+  const auto isAtWork = [](const KvDbDatabase* drawing) {
+    const KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(drawing);
+    return impl->numActiveTransactions() > 0 || impl->isRestoring();
+  };
+  const KvDbDatabase* host = reference->xrefBlockId().originalDatabase();
+  return KvDbDatabaseState::getImpl(reference)->isRestoring() || (host && isAtWork(host));
+}
+
 void KvDbUndoFilerImpl::finishStep() {
   const bool hasController = keepsSteps();
   commitAllDiffs();
   writeAllDiffBases(); // the application decides how long steps are kept
   if (hasController) return giveToController();
   const KvSmartPtr<KvStreamBuf> next = newUndoStream(database());
+  if (!hasSeveralRecords()) dropFormerStep(); // otherwise the second record has done this
   m_finished.reserve(m_finished.size() + 1);
   if (std::exchange(isNextMarked, false)) m_option = KvDbUndoController::kMarker;
   if (!keepsFormerSteps) m_finished.clear();
@@ -154,7 +165,9 @@ void KvDbUndoFilerImpl::finishStep() {
 }
 
 void KvDbUndoFilerImpl::dropFormerStep() {
-  if (isStepOpen() && m_pController.isNull() && !isUndoAnnounced && !keepsFormerSteps) m_finished.clear();
+  if (!isStepOpen() || !m_pController.isNull() || isUndoAnnounced) return;
+  if (keepsFormerSteps) keepsFormerSteps = isCoveredByHost(database());
+  if (!keepsFormerSteps) m_finished.clear();
 }
 
 // If the controller throws, the step stays open, and it gets the others the next time.
