@@ -312,6 +312,55 @@ TEST_F(XrefEdit, aTransactionOfTheHostCoversAWholeEdit) {
     database->redo();
     expectRoom(edited);
   }
+  for (const double x : {1, 2, 3}) { // later changes of the xref itself
+    site->startUndoRecord();
+    openAs<KvDbLine>(room[0])->setEndPoint({x, 0, 0});
+  }
+  site->undo();
+  expectRoom({2, 0, 0});
+  EXPECT_FALSE(site->hasUndo());
+}
+
+// Variants of dynamic blocks are anonymous blocks, which several references can show.
+TEST_F(XrefEdit, aVariantChangesOnlyForTheReferencesThatWereEdited) {
+  const KvDbObjectId stranger = room[0];
+  const auto newBlock = [&](const KvChar* name) {
+    return addRecord<KvDbBlockTableRecord>(site->getBlockTableId(), name);
+  };
+  const auto place = [](const KvDbObjectId& shown, const KvDbObjectId& in) {
+    const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
+    reference->setBlockTableRecord(shown);
+    return openAs<KvDbBlockTableRecord>(in)->appendKvDbEntity(reference);
+  };
+  const auto firstIn = [](const KvDbObjectId& block) {
+    return openAs<KvDbBlockTableRecord>(block, KvDb::kForRead)->newIterator()->objectId();
+  };
+  const auto shown = [](const KvDbObjectId& reference) {
+    return openAs<KvDbBlockReference>(reference, KvDb::kForRead)->blockTableRecord();
+  };
+  const KvGePoint3d edited(7, 7, 0);
+  enum Other { kNone, kEdited, kInSpace, kInBlock, kOfOuterVariant };
+  for (const Other other : {kNone, kEdited, kInSpace, kInBlock, kOfOuterVariant}) {
+    const KvDbObjectId outer = newBlock(L"*U"), variant = newBlock(L"*U"), space = site->getModelSpaceId();
+    const KvDbObjectId line = openAs<KvDbBlockTableRecord>(variant)->appendKvDbEntity(KvDbLine::createObject());
+    place(variant, outer);
+    link(line, stranger);
+    room = {place(outer, space)};
+    if (other == kEdited) room.append(place(variant, space));
+    if (other == kInSpace || other == kInBlock) place(variant, other == kInBlock ? newBlock(L"Gate") : space);
+    if (other == kOfOuterVariant) place(outer, space);
+    EXPECT_EQ(checkOut(), eOk);
+    openAs<KvDbLine>(copyOf(line))->setEndPoint(edited);
+    EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+    const bool isShared = other > kEdited;
+    const KvDbObjectId now = shown(firstIn(shown(room[0])));
+    EXPECT_EQ(now != variant, isShared) << other;
+    EXPECT_EQ(linkOf(firstIn(now)), stranger) << other;
+    EXPECT_EQ(openAs<KvDbLine>(firstIn(now), KvDb::kForRead)->endPoint(), edited) << other;
+    EXPECT_EQ(openAs<KvDbLine>(line, KvDb::kForRead)->endPoint(), isShared ? KvGePoint3d() : edited) << other;
+    EXPECT_EQ(shown(room[0]) != outer, other == kOfOuterVariant) << other;
+    expectSound(site);
+  }
 }
 
 TEST_F(XrefEdit, theLockedLayerHasAValidNameIfTheReferenceIsOnALayerOfAnXref) {

@@ -11,6 +11,8 @@
 #include "Entities/DbEntityImpl.h"
 #include "LongTransactionSteps.h"
 #include "Undo/DatabaseRecords.h"
+#include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -41,11 +43,13 @@ public:
     const KvDbObjectIdArray edited = editedEntities();
     refuseToContainItself(edited);
     copyBack(edited);
+    findSharedBlocks();
     settleOriginals();
     if (m_pImpl->m_type != KvDbLongTransaction::kWithinDrawing)
-      for (const Exchange& each : m_exchanges)
-        kvdbReturnReferences(*m_pImpl->m_pCheckOutMap, each.original.safeOpenObject(), each.edited.safeOpenObject(),
-                             kvdbOpenDespiteLock(each.copy));
+      for (const std::vector<Exchange>* list : {&m_exchanges, &m_variants})
+        for (const Exchange& each : *list)
+          kvdbReturnReferences(*m_pImpl->m_pCheckOutMap, each.original.safeOpenObject(), each.edited.safeOpenObject(),
+                               kvdbOpenDespiteLock(each.copy));
     for (const Exchange& each : m_exchanges) exchange(each);
     for (const Exchange& each : m_exchanges) {
       translate(each.original, m_toOriginals);
@@ -105,13 +109,45 @@ private:
     return !block.isNull() && block->isAnonymous() && !block->isLayout();
   }
 
+  // Finds the anonymous blocks that are also shown by references outside the edit. These references must not change, so
+  // the edited ones get new blocks.
+  void findSharedBlocks() {
+    std::vector<KvDbObjectId> waiting;
+    std::unordered_multimap<KvDbStub*, KvDbObjectId> shownIn;
+    const auto share = [&](const KvDbObjectId& block) {
+      if (m_shared.insert(block).second) waiting.push_back(block);
+    };
+    kvdbForEachPair(*m_pImpl->m_pCheckOutMap, [&](const KvDbIdPair& checkedOut) {
+      const KvDbObjectId block = checkedOut.key();
+      if (!checkedOut.isCloned() || !isAnonymousBlock(block)) return;
+      m_pOriginDrawing->closeInput(); // block references are not known before they are read
+      KvDbObjectIdArray references;
+      KvDbBlockTableRecordPtr(block.safeOpenObject())->getBlockReferenceIds(references);
+      for (const KvDbObjectId& id : references) {
+        const KvDbObjectId owner = id->ownerId();
+        if (!kvdbPairOf(*m_pImpl->m_pCheckOutMap, id).isCloned() || (owner != m_origin && !isAnonymousBlock(owner)))
+          share(block);
+        else
+          shownIn.emplace(owner, block);
+      }
+    });
+    while (!waiting.empty()) {
+      const auto [first, last] = shownIn.equal_range(waiting.back());
+      waiting.pop_back();
+      for (auto each = first; each != last; ++each) share(each->second);
+    }
+  }
+
   // Records and styles are not exchanged: other objects of the drawing use them too. But anonymous blocks, such as the
-  // pictures of dimensions, are parts of the entities that show them.
-  bool isPartOfBlock(KvDbObjectId id) const {
+  // pictures of dimensions, are parts of the entities that show them. Returns the origin or the anonymous block in
+  // which the object is, or null.
+  KvDbObjectId blockAround(KvDbObjectId id) const {
     constexpr int kDeepest = 1000; // ownership in damaged drawings can be cyclic
-    for (int depth = 0; depth < kDeepest && !id.isNull(); ++depth, id = id->ownerId())
-      if (id->ownerId() == m_origin || isAnonymousBlock(id)) return true;
-    return false;
+    for (int depth = 0; depth < kDeepest && !id.isNull(); ++depth, id = id->ownerId()) {
+      if (id->ownerId() == m_origin) return m_origin;
+      if (isAnonymousBlock(id)) return id;
+    }
+    return KvDbObjectId();
   }
 
   // An original whose copy has been erased, removed or moved to another block is erased. It stays, with its former
@@ -130,7 +166,10 @@ private:
       const KvDbObjectId original = checkedOut.key(), copy = checkedOut.value();
       if (!checkedOut.isCloned() || original.isErased()) return;
       const KvDbIdPair returned = kvdbPairOf(*m_pImpl->m_pCheckInMap, copy);
-      if (returned.isCloned() && isPartOfBlock(original)) {
+      const KvDbObjectId block = returned.isCloned() ? blockAround(original) : KvDbObjectId();
+      if (m_shared.contains(block)) {
+        m_variants.push_back({original, copy, returned.value()});
+      } else if (!block.isNull()) {
         m_toNew->assign({original, returned.value(), true, false, true});
         for (const KvDbObjectId& id : {copy, returned.value()})
           m_toOriginals->assign({id, original, true, false, true});
@@ -204,8 +243,9 @@ private:
   KvDbDatabase* const m_pOriginDrawing;
   // Between the originals and the new objects that replace them. Objects without an original are their own.
   const KvDbIdMappingPtr m_toNew, m_toOriginals;
-  std::vector<Exchange> m_exchanges;
-  std::vector<KvDbObjectId> m_added; // new objects without an original
+  std::unordered_set<KvDbStub*> m_shared;        // see findSharedBlocks
+  std::vector<Exchange> m_exchanges, m_variants; // the latter are in the new blocks, and keep their ids
+  std::vector<KvDbObjectId> m_added;             // new objects without an original
   Filer m_filer;
 };
 
