@@ -351,6 +351,8 @@ TEST_F(XrefEdit, aVariantChangesOnlyForTheReferencesThatWereEdited) {
     if (other == kOfOuterVariant) place(outer, space);
     EXPECT_EQ(checkOut(), eOk);
     openAs<KvDbLine>(copyOf(line))->setEndPoint(edited);
+    const DrawingImage before(site);
+    database->startUndoRecord();
     EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
     const bool isShared = other > kEdited;
     const KvDbObjectId now = shown(firstIn(shown(room[0])));
@@ -359,6 +361,11 @@ TEST_F(XrefEdit, aVariantChangesOnlyForTheReferencesThatWereEdited) {
     EXPECT_EQ(openAs<KvDbLine>(firstIn(now), KvDb::kForRead)->endPoint(), edited) << other;
     EXPECT_EQ(openAs<KvDbLine>(line, KvDb::kForRead)->endPoint(), isShared ? KvGePoint3d() : edited) << other;
     EXPECT_EQ(shown(room[0]) != outer, other == kOfOuterVariant) << other;
+    const DrawingImage after(site);
+    database->undo();
+    EXPECT_TRUE(sameDrawings(before, DrawingImage(site))) << other;
+    database->redo();
+    EXPECT_TRUE(sameDrawings(after, DrawingImage(site))) << other;
     expectSound(site);
   }
 }

@@ -213,6 +213,23 @@ TEST_F(Project, keepsAPlanWhoseLayerTheSheetUses) {
   EXPECT_EQ(layers().count("survey|Walls"), 0u);
 }
 
+TEST_F(Project, keepsANestedXrefWhoseLayerTheSheetUses) {
+  attach(database, "survey", false, "../survey/plan");
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  const KvDbLinePtr line = KvDbLine::createObject();
+  openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
+  EXPECT_EQ(line->setLayer(L"base|Walls"), eOk);
+  expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::detach(block("survey")), eOk); }});
+  EXPECT_EQ(line->layer(), L"base|Walls");
+  expectSound(database);
+  expectNoLooseIds();
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  EXPECT_EQ(line->layer(), L"base|Walls");
+  EXPECT_EQ(line->erase(), eOk);
+  KvDbXRefManExt::purgeUnreferencedXrefs(database);
+  EXPECT_EQ(blocks(), Names{});
+}
+
 // Files of this version do not say which xrefs an xref contains.
 TEST_F(Project, keepsItsColoursWhenAnOldFileIsPurged) {
   attach(database, "survey", false, "../survey/plan");
