@@ -340,6 +340,29 @@ TEST_F(DwgDamage, ofABlockLeavesItsEntitiesAlsoIfTheTableIsAnOlderOne) {
   }
 }
 
+TEST_F(DwgDamage, ofTheBlockTableLeavesEachSheetItsEntities) {
+  const KvDbObjectId first = database->getPaperSpaceId();
+  KvDbObjectId second;
+  database->createLayout(L"Plan", &second);
+  const KvDbObjectId frames[] = {add(KvDbLine::createObject(), first), add(KvDbLine::createObject(), second)};
+  database->setCurrentLayout(L"Plan");
+  for (const KvDb::DwgVersion version : kDwgVersions) {
+    SCOPED_TRACE(version);
+    FileParts parts(file(version));
+    flip(parts.recordOf(database->getBlockTableId()));
+    KvDbDatabasePtr drawing = recover(parts.file());
+    for (const bool isSavedAgain : {false, true}) {
+      if (isSavedAgain) drawing = throughFile(drawing, {KvDb::kDwg, version});
+      EXPECT_EQ(drawing->getPaperSpaceId(), in(drawing, second)) << isSavedAgain;
+      EXPECT_EQ(drawing->findActiveLayout(false), L"Plan");
+      for (const KvDbObjectId& id : frames) {
+        EXPECT_FALSE(in(drawing, id)->isObjectEffectivelyErased()) << isSavedAgain;
+        EXPECT_EQ(in(drawing, id)->ownerId().getHandle(), id->ownerId().getHandle()) << isSavedAgain;
+      }
+    }
+  }
+}
+
 TEST_F(DwgDamage, ofAWholeBlockLeavesWhatShowsIt) {
   KvDbObjectId sheet;
   const KvDbObjectId plan = database->createLayout(L"Plan", &sheet), model = database->getModelSpaceId(),

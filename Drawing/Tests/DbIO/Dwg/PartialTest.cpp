@@ -352,6 +352,14 @@ TEST_F(DwgPartial, aDamagedBlockDoesNotHideTheOthers) {
       KvError);
   EXPECT_THROW(drawing->wblock({in(drawing, entrance)}, {}), KvError);
   EXPECT_THROW(other->insert(L"Site", drawing), KvError);
+  // Nor can references to it be read, so none is ever measured or drawn as an empty one.
+  EXPECT_THROW(openAs<KvDbEntity>(in(drawing, entrance), KvDb::kForRead), KvError);
+  KvGeExtents3d extents;
+  EXPECT_THROW((void)openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId(), KvDb::kForRead)->getGeomExtents(extents),
+               KvError);
+  const KvGePoint3d corners[] = {{-9, -9, 0}, {99, 99, 0}};
+  EXPECT_THROW(KvDbSelectionSet::select(drawing->activeViewportId(), 2, corners, KvDbVisualSelection::kCrossing),
+               KvError);
 }
 
 TEST_F(DwgPartial, aReplacedBlockHasItsEntitiesAgainAfterUndo) {
