@@ -2,6 +2,7 @@
 // CRCs.
 #include "DwgPages.h"
 
+#include "DwgFileStream.h"
 #include "DwgPacking.h"
 #include "DwgSums.h"
 #include <limits>
@@ -244,6 +245,8 @@ private:
       sectionOf(*name) = std::move(section);
       rivals[size_t(*name)] = std::move(found.rivals);
     }
+    for (const auto& [name, mark] : {std::pair(kHeader, kDwgHeaderMark), {kClasses, kDwgClassesMark}})
+      chooseMarkedPage(name, mark, rivals[size_t(name)]);
     chooseMapPages(rivals[size_t(kHandles)]);
     chooseObjectPages(rivals[size_t(kObjects)]);
   }
@@ -278,6 +281,19 @@ private:
     const KvUInt64 size = KvUInt64(all.pages.size()) * all.pageSize;
     all.size = static_cast<KvUInt32>(std::min<KvUInt64>(size, ~KvUInt32(0)));
     return all.isPlausible();
+  }
+
+  // Uses the last undamaged state. Programs that leave old pages in the file also leave records there, so the numbers
+  // of their classes remain the same.
+  void chooseMarkedPage(KvDwgSection name, const KvDwgMark& mark, const Rivals& rivals) {
+    Section& section = sectionOf(name);
+    if (rivals.empty() || section.pages.size() != 1 || !canBeUnpacked(section, rivals)) return;
+    KvDwgBytes content;
+    for (const Page& rival : rivals.begin()->second) {
+      (void)load(section, rival, content);
+      const std::optional<KvDwgMarkedSection> marked = KvDwgMarkedSection::of(content, mark);
+      if (marked && marked->hasRightCrc) section.pages[0] = rival;
+    }
   }
 
   void chooseMapPages(const Rivals& rivals) {

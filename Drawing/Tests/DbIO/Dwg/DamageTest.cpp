@@ -1,5 +1,6 @@
 // What each kind of damage does to a plain load and to a recovery.
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbDictionaryWithDefault.h"
 #include "DbEntityExtensions.h"
 #include "DbIO/Dwg/DwgPages.h"
 #include "DbLinetypeTableRecord.h"
@@ -248,6 +249,23 @@ TEST_F(DwgDamage, aFileWithoutItsEndHasItsNewestState) {
   EXPECT_FALSE(in(drawing, newest).isErased());
   EXPECT_FALSE(in(drawing, lines[3]).isErased());
   EXPECT_TRUE(in(drawing, lines[2]).isErased());
+}
+
+TEST_F(DwgDamage, ofTheNewestClassesAndVariablesBringsBackOlderOnes) {
+  using namespace KvDwgPages;
+  const KvDbObjectId other = openAs<KvDbDictionary>(folder)->setAt(L"Other", KvDbDictionaryWithDefault::createObject());
+  std::string bytes = file();
+  const auto container = KvDwgContainer::open(streamOf(bytes).get());
+  bytes.resize((bytes.size() - 500) / kAlignment * kAlignment);
+  for (const auto& [section, id] : {std::pair(kHeader, 1), {kClasses, 3}}) {
+    KvDwgBytes page = storedPage(container->whole(section), {kPageSize, kPacked});
+    const KvDwgBytes head = dataHead(KvUInt32(id), 0, page, bytes.size());
+    std::fill(page.begin() + 40, page.end(), 0);
+    bytes.append(head.begin(), head.end()).append(page.begin(), page.end());
+    bytes.resize(roundedUp(bytes.size(), kAlignment));
+  }
+  expect(bytes, {"damaged"});
+  EXPECT_FALSE(in(recover(bytes), other).isErased());
 }
 
 TEST_F(DwgDamage, theOtherSectionsAreFoundWithoutTheMaps) {
