@@ -13,6 +13,7 @@
 #include "DrawingSaver.h"
 
 #include "Annotation/OldAnnotations.h"
+#include "Classes/UnreadData.h"
 #include "Classes/RxClassesDictionaryImpl.h"
 #include "DbBlockBegin.h"
 #include "DbBlockReference.h"
@@ -354,9 +355,8 @@ std::vector<KvDbObjectId> KvDrawingSaver::unlistedObjects() {
 }
 
 KvRxClass* KvDrawingSaver::filedClassOf(const KvDbObject* object) {
-  const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(object)->getProxyStuff();
-  return stuff && !stuff->representedClass.isNull() ? stuff->representedClass.get()
-                                                    : object->saveAsClass(object->isA());
+  KvRxClass* const represented = kvdbRepresentedClass(object);
+  return represented ? represented : object->saveAsClass(object->isA());
 }
 
 void KvDrawingSaver::warnOfObject(const KvDbObject* object) const {

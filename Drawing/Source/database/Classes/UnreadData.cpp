@@ -3,9 +3,15 @@
 #include "DbClassList.h"
 #include "DbDxfFiler.h"
 #include "DbFilerController.h"
+#include "Objects/DbObjectImpl.h"
 #include "ProxyClass.h"
 #include <cstring>
 #include <cwchar>
+
+KvRxClass* kvdbRepresentedClass(const KvDbObject* object) {
+  const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(object)->getProxyStuff();
+  return stuff ? stuff->representedClass.get() : nullptr;
+}
 
 static int fileVersionOf(const KvProxyStuff& stuff) {
   return stuff.proxyFileVersion ? stuff.proxyFileVersion : stuff.dwgVersion;

@@ -14,6 +14,8 @@
 
 class KvDbDxfFiler;
 
+KvRxClass* kvdbRepresentedClass(const KvDbObject* object); // that for which a proxy stands; null for other objects
+
 // Whether the data can be written to such a file without conversion.
 bool kvdbUnreadFitsFile(const KvProxyStuff& stuff, KvDb::SaveType type, KvDb::DwgVersion version);
 

@@ -1,4 +1,5 @@
 // After cloning and before the translation of ids: each copy is added to its owner or dropped.
+#include "Classes/UnreadData.h"
 #include "CloneSteps.h"
 #include "ClonedSheets.h"
 #include "DbBlockTableRecord.h"
@@ -6,7 +7,6 @@
 #include "DbIdMappingImpl.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbXlateFilerImpl.h"
-#include "DwgProxyFiler.h"
 #include "Entities/DbEntityImpl.h"
 #include "ResBuf.h"
 #include "XData/XDataBase.h"
@@ -65,8 +65,8 @@ void kvdbEraseReplaced(const KvDbObjectIdArray& ids) {
 namespace {
 
 KvString classNameOf(const KvDbObject* object) {
-  const KvProxyStuff* stuff = object->isAProxy() ? KvDbSystemInternals::getImpl(object)->getProxyStuff() : nullptr;
-  return stuff && !stuff->representedClass.isNull() ? stuff->representedClass->name() : object->isA()->name();
+  const KvRxClass* represented = kvdbRepresentedClass(object);
+  return represented ? represented->name() : object->isA()->name();
 }
 
 class OwnerFixer {

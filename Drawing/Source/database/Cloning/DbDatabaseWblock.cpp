@@ -1,5 +1,6 @@
 // Writing a drawing, or a part of it, to a new database. The new database starts empty and receives a copy of the
 // header, which also copies the tables and standard objects that it refers to.
+#include "Classes/UnreadData.h"
 #include "CloneEvents.h"
 #include "CloneSteps.h"
 #include "ClonedSheets.h"
@@ -217,8 +218,7 @@ void copyBlockIntoSpace(KvDbDatabase* drawing, const KvDbObjectId& block, const 
 // this.
 const KvRxClass* classForbiddingCopies(const KvDbObject* object) {
   constexpr KvUInt32 kCloningAllowed = 0x80;
-  const KvProxyStuff* stuff = object->isAProxy() ? KvDbSystemInternals::getImpl(object)->getProxyStuff() : nullptr;
-  const KvRxClass* cls = stuff ? stuff->representedClass.get() : nullptr;
+  const KvRxClass* cls = kvdbRepresentedClass(object);
   return !cls || (cls->proxyFlags() & kCloningAllowed) || cls->name() == L"AcDbMLeader" || cls->name() == L"AcDbTable"
              ? nullptr
              : cls;

@@ -1,3 +1,4 @@
+#include "Classes/UnreadData.h"
 #include "DbDrawingScales.h"
 
 #include "Database/DbDatabaseState.h"
@@ -8,7 +9,6 @@
 #include "Objects/ObjectAudit.h"
 #include "ProxyClass.h"
 #include "Variables/DbDrawingSettings.h"
-#include "DwgProxyFiler.h"
 #include <limits>
 
 namespace {
@@ -32,8 +32,8 @@ KvDbScalePtr openListedScale(const KvDbObjectId& id) {
   if (entry.isNull() || !KvDbSystemInternals::getImpl(entry)->isAProxy()) return KvDbScale::cast(entry);
   if (!database->auditInfo()) throw KvError(eUnknownObjectType);
   KvObjectAudit audit(entry.get(), database->auditInfo());
-  const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(entry)->getProxyStuff();
-  KvRxClass* original = stuff && !stuff->representedClass.isNull() ? stuff->representedClass.get() : entry->isA();
+  KvRxClass* const represented = kvdbRepresentedClass(entry);
+  KvRxClass* const original = represented ? represented : entry->isA();
   if (audit.report(audit.text(msgListedObject, original->name().c_str()), audit.text(msgRemoved), KvString())) {
     if (const KvSmartPtr<KvProxyClass> cls = KvProxyClass::cast(original); !cls.isNull()) cls->setEraseAllowed(true);
     (void)entry->erase(); // if an overrule refuses this, the next audit reports it again
