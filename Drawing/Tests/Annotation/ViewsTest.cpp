@@ -107,9 +107,19 @@ TEST_F(Views, displayTagsOfXrefsLikeThoseOfTheDrawing) {
   const KvDbBlockReferencePtr site = KvDbBlockReference::createObject();
   site->setBlockTableRecord(xref->objectId());
   block(database->getModelSpaceId())->appendKvDbEntity(site);
-  EXPECT_EQ(shown(site, L"1:1"), "4,2 6,3");
-  EXPECT_EQ(shown(site, L"1:50"), "4,2 104,52");
-  EXPECT_EQ(shown(site, L"1:20"), "nothing");
+  const auto expectShown = [&] {
+    EXPECT_EQ(shown(site, L"1:1"), "4,2 6,3");
+    EXPECT_EQ(shown(site, L"1:50"), "4,2 104,52");
+    EXPECT_EQ(shown(site, L"1:20"), "nothing");
+  };
+  expectShown();
+  for (const bool asInserted : {false, true}) {
+    database->startUndoRecord();
+    EXPECT_EQ(KvDbXRefMan::bind(xref, asInserted), eOk);
+    expectShown();
+    database->undo();
+    expectShown();
+  }
   database->setTILEMODE(true);
   database->setCANNOSCALE(scale(L"1:50"));
   KvGeExtents3d box;

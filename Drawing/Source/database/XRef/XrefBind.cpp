@@ -7,6 +7,7 @@
 #include "DbLayerTableRecord.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
+#include "DbScale.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "DbXRefLayerPropertyOverride.h"
@@ -151,6 +152,9 @@ private:
     kvdbUnlinkXref(m_pReference, undoCode);
     kvdbAssignStandardIds(*m_pIdMap);
     kvdbForEachPair(*ofLoad, [this](const KvDbIdPair& pair) {
+      // Views of the host drawing do not display the scales that loading has copied, such as "1:50_XREF". The bound
+      // objects get "1:50", as after KvDbDatabase::insert.
+      if (pair.key().objectClass()->isDerivedFrom(KvDbScale::desc())) return;
       kvdbAssignCounterpart(*m_pIdMap, pair.key(), pair.value());
       if (!pair.value().isNull()) m_originals.emplace(pair.value(), pair.key());
     });
