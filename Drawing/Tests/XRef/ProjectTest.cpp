@@ -26,11 +26,12 @@ protected:
 
   // The line ends at (number, 10), so that each drawing can be recognised in the picture. It is on the layer "Walls",
   // and others are on the layers of the same name of all xrefs that the drawing contains.
-  void writeDrawing(const std::string& place, const std::string& name, int number, const std::string& inner) {
+  void writeDrawing(const std::string& place, const std::string& name, int number, const std::string& inner,
+                    const std::string& innerFile = "") {
     const KvDbDatabasePtr drawing = newSite(static_cast<KvInt16>(number));
     drawing->setFilename(pathOf(place + "/" + name));
     if (!inner.empty()) {
-      attach(drawing, inner);
+      attach(drawing, inner, false, innerFile);
       EXPECT_EQ(KvDbXRefMan::loadAll(drawing), eOk);
     }
     for (const std::string& layer : namesIn(drawing->getLayerTableId())) {
@@ -279,6 +280,26 @@ TEST_F(Project, findsADrawingAgainThatIsMissingForADay) {
       EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
       EXPECT_TRUE(samePictures(whole, pictureOf(database)));
     }
+  }
+}
+
+TEST_F(Project, showsTheNewSurveyAsSoonAsItsPlansDo) {
+  for (const int year : {23, 24}) writeDrawing("survey", std::to_string(year), year, "");
+  const auto writePlans = [&](const std::string& year) {
+    for (const std::string name : {"north", "south"})
+      writeDrawing("house", name, name == "north" ? 1 : 2, "ground", "../survey/" + year);
+  };
+  writePlans("23");
+  for (const std::string name : {"north", "south"}) attach(database, name, false, "../house/" + name);
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  layer(L"ground|Walls")->setColorIndex(5);
+  for (const bool staysOpen : {false, true}) {
+    writePlans(staysOpen ? "23" : "24");
+    staysOpen ? KvDbXRefMan::unloadAll(database) : reopen();
+    EXPECT_EQ(KvDbXRefMan::loadAll(database, false), eOk);
+    EXPECT_TRUE(services.warnings.empty());
+    EXPECT_TRUE(samePictures(linesOf({"house/north", "house/south"}), linesOf(database))) << staysOpen;
+    EXPECT_EQ(layer(L"ground|Walls")->colorIndex(), 5);
   }
 }
 

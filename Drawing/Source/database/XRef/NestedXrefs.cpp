@@ -271,10 +271,10 @@ private:
   // Collects the block itself, and all xrefs that contain it directly or indirectly. Nesting one of these would create
   // a cycle.
   void collectEnclosingXrefs() {
-    m_enclosing = kvdbEnclosingXrefsByBlock(m_pHost);
+    const std::unordered_multimap<KvDbStub*, KvDbObjectId> enclosing = kvdbEnclosingXrefsByBlock(m_pHost);
     std::vector<KvDbStub*> waiting{m_pBlock->objectId()};
     for (m_around.insert(waiting.back()); !waiting.empty();) {
-      const auto [first, last] = m_enclosing.equal_range(waiting.back());
+      const auto [first, last] = enclosing.equal_range(waiting.back());
       waiting.pop_back();
       for (auto each = first; each != last; ++each)
         if (m_around.insert(each->second).second) waiting.push_back(each->second);
@@ -342,15 +342,20 @@ private:
     return block;
   }
 
-  // If the path of the host drawing leads to a file, it only changes for an xref that nothing else contains. While the
-  // file of the nested xref is missing, the path of the host drawing may be the better one.
-  bool takesPath(const KvDbBlockTableRecord* block, const KvDbBlockTableRecord* nested, const KvString& path) const {
+  // The loaded drawing may refer to another file than before, for example to a new survey. If the path of the host
+  // drawing leads to a file, it only changes while nothing inserts the xref, neither the host drawing nor another
+  // loaded one. While the file of the nested xref is missing, the path of the host drawing may be the better one.
+  bool takesPath(KvDbBlockTableRecord* block, const KvDbBlockTableRecord* nested, const KvString& path) const {
     if (block->pathName() == path || block->xrefDatabase() || !block->isFromExternalReference()) return false;
     const bool isFound = !kvdbFindXrefFile(block).isEmpty();
     if ((isFound || kvdbHasSamePlace(block, nested)) && kvdbFindXrefFile(nested).isEmpty()) return false;
-    const KvDbObjectId id = block->objectId();
-    return !isFound || (m_nestedBefore.contains(id) && !m_enclosing.contains(id) &&
-                        !KvDbBlockTableRecordImpl::hasReferenceIds(block));
+    return !isFound || (m_nestedBefore.contains(block->objectId()) && !isInserted(block));
+  }
+  static bool isInserted(KvDbBlockTableRecord* block) {
+    KvDbObjectIdArray inserts;
+    if (KvDbBlockTableRecordImpl::hasReferenceIds(block)) // reads the rest of a partially opened drawing if necessary
+      block->getBlockReferenceIds(inserts);
+    return !inserts.isEmpty();
   }
 
   // Inner xrefs come last: they are found by those that contain them.
@@ -409,7 +414,6 @@ private:
   KvDbIdMapping& m_idMap;
   KvDbDatabase* const m_pHost;
   KvDbBlockTableRecord* const m_pBlock;
-  std::unordered_multimap<KvDbStub*, KvDbObjectId> m_enclosing; // without the xref that is being loaded
   std::unordered_set<KvDbStub*> m_nestedBefore, m_around;
   // by xref of the loaded drawing: the block in the host drawing; null if it is not followed
   std::unordered_map<KvDbStub*, KvDbObjectId> m_followed;
