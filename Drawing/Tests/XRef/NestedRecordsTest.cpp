@@ -1,5 +1,6 @@
 // Xrefs that contain xrefs, and the records that these share with the host drawing.
 #include "DbDimStyleTable.h"
+#include "Purging.h"
 #include "TestXrefs.h"
 #include "XRef/XrefSteps.h"
 
@@ -160,6 +161,32 @@ TEST_F(NestedRecords, areThereAgainAfterTheirRenamedXrefWasDetached) {
   EXPECT_EQ(KvDbXRefMan::detach(block("Plot")), eOk);
   EXPECT_EQ(KvDbXRefMan::load(block("Middle")), eOk);
   EXPECT_FALSE(KvDbSymUtil::getBlockId(L"Site", database.get()).isErased());
+}
+
+TEST_F(NestedRecords, areNotListedAsNothingWhenTheirXrefIsGone) {
+  write("Site", newSite());
+  write("Middle", newMiddle());
+  write("Outer", newMiddle(false, L"Site|Walls", "Middle")); // this file continues to list Site
+  attachAndLoad("Outer");
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  const KvDbDatabasePtr outer(block("Outer")->xrefDatabase());
+  const auto expectRecords = [&] {
+    EXPECT_FALSE(KvDbSymUtil::getBlockId(L"Middle", outer).isNull());
+    EXPECT_TRUE(KvDbSymUtil::getBlockId(L"Site", outer).isNull());
+    for (const KvDbObjectId& table : kvdbDependentTables(outer))
+      for (const KvDbSymbolTableRecordPtr record : openAs<KvDbSymbolTable>(table)->records())
+        EXPECT_FALSE(record.isNull());
+  };
+  write("Middle", newSite());
+  expectStepsUndone({[&] {
+                       reload("Middle");
+                       expectRecords();
+                     },
+                     [&] {
+                       purgeAll(database);
+                       expectRecords();
+                     }});
+  expectRecords();
 }
 
 TEST_F(NestedRecords, goWithTheBlockOfTheEnclosingXref) {

@@ -26,7 +26,7 @@ bool KvDbSymbolTableImpl::isLiveRecord(KvDbObjectId id) const {
   if (id.isErased()) return false;
   if (id.objectLeftOnDisk()) return true; // it cannot be read
   id.convertToRedirectedId();             // the record of an xref may belong to the xref's drawing
-  return id.isErased() || isValidRecordClass(id.objectClass());
+  return !id.isErased() && isValidRecordClass(id.objectClass());
 }
 
 // Empty for an object that does not belong in the table, so that it is not found.

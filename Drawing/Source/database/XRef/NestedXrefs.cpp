@@ -217,6 +217,20 @@ void kvdbForwardNestedRecords(KvDbDatabase* host, const KvDbObjectId& block) {
   });
 }
 
+void kvdbForwardErasedXrefs(KvDbDatabase* host, const std::unordered_set<KvDbStub*>& blocks) {
+  for (const KvDbDatabasePtr& reference : KvDbDrawingXrefs::of(host).loadedXrefs()) {
+    KvDbDrawingXrefs& xrefs = KvDbDrawingXrefs::of(reference);
+    std::vector<KvXrefLink::Bound> left;
+    kvdbForEachPair(*xrefs.link().mapping, [&](const KvDbIdPair& pair) {
+      if (blocks.contains(pair.value())) left.push_back({pair.key(), KvDbObjectId()});
+    });
+    if (left.empty()) continue;
+    for (KvXrefLink::Bound& xref : left) xref.hostId = KvDbDrawingXrefs::of(host).deadendXrefBlock();
+    kvdbWriteXrefLinkUndo(host, reference, kUndoXrefTables);
+    xrefs.forwardRecords(left);
+  }
+}
+
 void kvdbBindNestedRecords(KvDbDatabase* host, const KvDbObjectId& block, const KvDbIdMapping& successors) {
   forEachEnclosing(host, block, [&](KvDbDatabase* reference, std::vector<KvXrefLink::Bound>& records) {
     KvDbDrawingXrefs& xrefs = KvDbDrawingXrefs::of(reference);

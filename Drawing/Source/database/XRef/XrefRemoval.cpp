@@ -261,6 +261,7 @@ public:
       finish(m_open.back().block);
       m_open.pop_back();
     }
+    kvdbForwardErasedXrefs(m_pHost, m_going);
   }
 
 private:

@@ -5,6 +5,7 @@
 #include "DbBlockTableRecord.h"
 #include <functional>
 #include <unordered_map>
+#include <unordered_set>
 
 // --- the names of bound records
 
@@ -24,6 +25,9 @@ void processNestedXrefs(KvDbIdMapping& idMap, KvDbBlockTableRecord* block);
 // Loaded drawings that contain this xref may have records of it, from their files. While it is loaded, the ids of these
 // records open its records in the host drawing. Call this after loading and after unloading it.
 void kvdbForwardNestedRecords(KvDbDatabase* host, const KvDbObjectId& block);
+// Call this when these xrefs have been erased. The files of loaded drawings may still list them, though the xref that
+// contained them does not any more. Their ids then open the same empty block as those of xrefs that are not followed.
+void kvdbForwardErasedXrefs(KvDbDatabase* host, const std::unordered_set<KvDbStub*>& blocks);
 // Call this when the copied records of the xref have become ordinary ones. These ids continue to open them, or those
 // that have replaced them.
 void kvdbBindNestedRecords(KvDbDatabase* host, const KvDbObjectId& block, const KvDbIdMapping& successors);
