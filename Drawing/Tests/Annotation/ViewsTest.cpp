@@ -52,6 +52,17 @@ struct Views : AnnotationScales {
     mark->setNext(KvResBuf::newRb(1070, KvInt16(1)));
     block(door)->setXData(mark);
   }
+  // Loads the drawing as it is now as an xref, and erases its only tag.
+  KvDbBlockReferencePtr replaceByXref(KvDbBlockReference* tag) {
+    const auto file = std::filesystem::temp_directory_path() / (std::to_string(std::random_device()()) + ".dwg");
+    const KvString path = KvString::fromUtf8(file.string().c_str());
+    database->writeFile(path);
+    EXPECT_EQ(tag->erase(), eOk);
+    const KvDbBlockTableRecordPtr xref = KvDbXRefManExt::addNewXRefDefBlock(database, path, L"Site", false);
+    EXPECT_EQ(KvDbXRefMan::load(xref), eOk);
+    std::filesystem::remove(file);
+    return place(xref->objectId());
+  }
   std::vector<KvGePoint3d> lastLine; // of the text, if there is one
 };
 
@@ -97,16 +108,8 @@ TEST_F(Views, canAskForTheScalesOfAnObject) {
 TEST_F(Views, displayTagsOfXrefsLikeThoseOfTheDrawing) {
   const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
   EXPECT_EQ(addScale(tag, L"1:50"), eOk);
-  const auto file = std::filesystem::temp_directory_path() / (std::to_string(std::random_device()()) + ".dwg");
-  const KvString path = KvString::fromUtf8(file.string().c_str());
-  database->writeFile(path);
-  EXPECT_EQ(tag->erase(), eOk);
-  const KvDbBlockTableRecordPtr xref = KvDbXRefManExt::addNewXRefDefBlock(database, path, L"Site", false);
-  EXPECT_EQ(KvDbXRefMan::load(xref), eOk);
-  std::filesystem::remove(file);
-  const KvDbBlockReferencePtr site = KvDbBlockReference::createObject();
-  site->setBlockTableRecord(xref->objectId());
-  block(database->getModelSpaceId())->appendKvDbEntity(site);
+  const KvDbBlockReferencePtr site = replaceByXref(tag);
+  const KvDbBlockTableRecordPtr xref = block(site->blockTableRecord());
   const auto expectShown = [&] {
     EXPECT_EQ(shown(site, L"1:1"), "4,2 6,3");
     EXPECT_EQ(shown(site, L"1:50"), "4,2 104,52");
@@ -125,6 +128,21 @@ TEST_F(Views, displayTagsOfXrefsLikeThoseOfTheDrawing) {
   KvGeExtents3d box;
   ASSERT_EQ(site->getGeomExtents(box), eOk);
   EXPECT_GT(box.maxPoint().x, 104 - 1e-9);
+}
+
+TEST_F(Views, displayTagsOfXrefsAtTheScaleOfTheSameNameIfSeveralHaveTheRatio) {
+  const KvDbAnnotationScalePtr metres = KvDbAnnotationScale::createObject();
+  EXPECT_EQ(metres->setName(L"1:1000"), eOk); // one unit is a metre, and one millimetre on the paper
+  EXPECT_EQ(scales(database)->addContext(metres), eOk);
+  const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
+  EXPECT_EQ(addScale(tag, L"1:1000"), eOk);
+  database->setTILEMODE(true);
+  database->setCANNOSCALE(scale(L"1:1000"));
+  tag->setPosition({400, 0, 0});
+  database->setTILEMODE(false);
+  const KvDbBlockReferencePtr site = replaceByXref(tag);
+  EXPECT_EQ(shown(site, L"1:1"), "4,2 6,3");
+  EXPECT_EQ(shown(site, L"1:1000"), "400,0 402,1");
 }
 
 TEST_F(Views, displayBlocksUprightThatKeepToThePaper) {

@@ -18,7 +18,14 @@ KvDbObjectContextDataPtr kvdbDataInXref(const KvDbEntityImpl* entity, const KvDb
   double ratio = 1;
   if (!entity->database() || entity->database()->xrefBlockId().isNull()) return nullptr;
   if (wanted.isNull() || wanted->getScale(ratio) != eOk) return nullptr;
-  for (KvDbObjectContextDataIterator it(entity->annotationScales()); !it.done(); it.next())
-    if (std::abs(ratio * KvDbEntityImpl::relativeSize(it.contextData(), nullptr) - 1) < 1e-9) return it.contextData();
-  return nullptr;
+  const KvString copied = wanted->getName() + L"_XREF"; // as loading names it, or "1:50_XREF(2)"
+  KvDbObjectContextDataPtr found;
+  for (KvDbObjectContextDataIterator it(entity->annotationScales()); !it.done(); it.next()) {
+    const KvDbObjectContextDataPtr data = it.contextData();
+    if (std::abs(ratio * KvDbEntityImpl::relativeSize(data, nullptr) - 1) >= 1e-9) continue;
+    const KvString name = data->context() ? data->context()->getName() : KvString();
+    if (name == wanted->getName() || name.left(copied.getLength()) == copied) return data;
+    if (found.isNull()) found = data;
+  }
+  return found;
 }

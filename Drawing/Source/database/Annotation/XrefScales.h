@@ -7,5 +7,6 @@ class KvDbEntityImpl;
 
 // The drawing whose current scale and views apply: the outermost one that contains `drawing` as an xref, or itself.
 const KvDbDatabase* kvdbDisplayingDrawing(const KvDbDatabase* drawing);
-// For an entity of an xref, the data for the scale that has the same ratio as `scale`. Null for all other entities.
+// For an entity of an xref, the data for the scale that has the same ratio as `scale`, and the same name if there are
+// several. Null for all other entities.
 KvDbObjectContextDataPtr kvdbDataInXref(const KvDbEntityImpl* entity, const KvDbObjectContext& scale);
