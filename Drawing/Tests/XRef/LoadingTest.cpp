@@ -381,6 +381,12 @@ TEST_F(Loading, definitionsAndRecordsByHand) {
   const KvDbObjectId plain = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Plain");
   const KvDbHandle seed = database->handseed();
   EXPECT_EQ(errorCodeOf([&] { Ext::addNewXRefDefBlock(database, L"p.dwg", L"Plain"); }), eDuplicateRecordName);
+  struct Refusal : KvStaticRxObject<KvDbObjectReactor> {
+    void openedForModify(const KvDbObject*) override { throw KvError(eNotApplicable); }
+  } refusal;
+  openAs(database->getBlockTableId())->addReactor(&refusal);
+  EXPECT_EQ(errorCodeOf([&] { Ext::addNewXRefDefBlock(database, L"new.dwg", L"New"); }), eNotApplicable);
+  openAs(database->getBlockTableId())->removeReactor(&refusal);
   EXPECT_EQ(errorCodeOf([&] { Ext::addNewXRefDependentLayer(id, L"DEFPOINTS"); }), eReservedLayer);
   EXPECT_EQ(errorCodeOf([&] { Ext::addNewXRefDependentLinetype(id, L"bylayer"); }), eReservedLinetype);
   EXPECT_EQ(errorCodeOf([&] { Ext::addNewXRefDependentLayer(plain, L"Walls"); }), eNotXref);

@@ -60,6 +60,7 @@ KvDbBlockTableRecordPtr KvDbXRefManExt::addNewXRefDefBlock(KvDbDatabase* host, c
     existing->handOverTo(block, true, true);
     return block;
   }
+  KvDbObjectImpl::announceChange(table); // reactors may refuse the change before the block is added
   host->addKvDbObject(block, table->objectId(), handle);
   table->add(block);
   return block;
