@@ -4,8 +4,11 @@
 #include "DbLayerTable.h"
 #include "DbObjectIdGraph.h"
 #include "DbXrecord.h"
+#include "Growth.h"
 #include "ResBuf.h"
 #include "TestDrawing.h"
+#include "XRefMan.h"
+#include <map>
 #include <random>
 
 namespace {
@@ -122,6 +125,26 @@ TEST_F(Purge, followsLongChainsOfOwnersAndEndsOnTheirRings) {
   link(last, 360, first);
   link(last, 340, needed);
   EXPECT_TRUE(purged({needed, idle}) == KvDbObjectIdArray{idle});
+}
+
+TEST_F(Purge, isNotSlowedDownByManyXrefsThatNothingInserts) {
+  constexpr int kMost = 800;
+  std::map<int, KvDbObjectIdArray> xrefs;
+  std::vector<KvDbDatabasePtr> drawings;
+  for (const int count : {kMost / 8, kMost}) {
+    drawings.push_back(services.createDatabase());
+    for (int i = 0; i < count; ++i) {
+      const auto xref =
+          KvDbXRefManExt::addNewXRefDefBlock(drawings.back(), L"site.dwg", KvString().format(L"site %d", i));
+      for (const KvChar* layer : {L"Walls", L"Doors", L"Roof"}) KvDbXRefManExt::addNewXRefDependentLayer(xref, layer);
+      xrefs[count].append(xref->objectId());
+    }
+  }
+  EXPECT_TRUE(isNotQuadratic(kMost, [&](int count) {
+    KvDbObjectIdArray ids = xrefs[count];
+    ids[0].database()->purge(ids);
+    EXPECT_EQ(ids.size(), static_cast<KvUInt32>(count));
+  }));
 }
 
 } // namespace

@@ -91,6 +91,7 @@ private:
   }
   // Adds what the block of an xref uses, and the xref as a user of its record. Returns that xref; null for all others.
   KvDbObjectId addUsesByXref(const KvDbObject* object) {
+    if (KvDbSystemInternals::getImpl(object)->isEntity()) return KvDbObjectId(); // most objects are, so this saves time
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
     if (record.isNull()) return KvDbObjectId();
     if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object); !block.isNull())

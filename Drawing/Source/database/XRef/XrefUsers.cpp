@@ -14,7 +14,6 @@
 #include "Tables/StandIns.h"
 #include "XData/XDataBase.h"
 #include "XrefSteps.h"
-#include <algorithm>
 #include <type_traits>
 #include <unordered_map>
 #include <unordered_set>
@@ -177,6 +176,7 @@ public:
     }
   }
   bool contains(const KvDbObjectId& id) const { return m_needed.contains(id); }
+  const XrefStubs& ids() const { return m_needed; }
 
 private:
   void add(KvDbStub* id) {
@@ -287,14 +287,15 @@ KvDbObjectIdArray kvdbUnneededDependentRecords(KvDbDatabase* host, const KvDbObj
 }
 
 KvDbObjectIdArray kvdbXrefsWithNeededRecords(KvDbDatabase* host, const KvDbObjectIdArray& blocks) {
-  std::vector<KvDbObjectIdArray> records; // of each xref
-  KvDbObjectIdArray all, needed;
-  for (const KvDbObjectId& id : blocks) all.append(records.emplace_back(kvdbDependentRecords(host, id)));
-  const KvDbObjectIdArray unneeded = kvdbUnneededDependentRecords(host, all);
-  const XrefStubs isUnneeded(unneeded.begin(), unneeded.end());
-  for (KvUInt32 i = 0; i < blocks.size(); ++i)
-    if (std::ranges::any_of(records[i], [&](const KvDbObjectId& id) { return !isUnneeded.contains(id); }))
-      needed.append(blocks[i]);
+  KvDbObjectIdArray needed;
+  if (blocks.isEmpty()) return needed;
+  const NeededDependentRecords records(host);
+  XrefStubs xrefs; // those of the needed records
+  for (const KvDbObjectId id : records.ids())
+    if (const auto record = KvDbSymbolTableRecord::cast(id.openObject()); !record.isNull() && record->isDependent())
+      xrefs.insert(KvDbSymbolTableRecordImpl::xRefBlockId(record));
+  for (const KvDbObjectId& id : blocks)
+    if (xrefs.contains(id)) needed.append(id);
   return needed;
 }
 
