@@ -123,10 +123,11 @@ public:
   // --- binding and purging
 
   // Converts records of loaded xrefs, and everything that they need, to records of the host drawing itself, with names
-  // like "Site$0$Walls". The xrefs use them until their files change; the next load then copies new records. Returns
-  // eInvalidInput if an id is not that of a symbol table record, and eViewInXref if a record does not belong to an
-  // xref; nothing has changed then. If binding fails for one of several xrefs, returns the error; the records of the
-  // xrefs before it have been bound.
+  // like "Site$0$Walls". The xrefs use them until their files are read again: when these have changed, when the host
+  // drawing is opened again, or when an xref that has been unloaded is no longer kept for undo. They then get new
+  // records, as they are in the files. Returns eInvalidInput if an id is not that of a symbol table record, and
+  // eViewInXref if a record does not belong to an xref; nothing has changed then. If binding fails for one of several
+  // xrefs, returns the error; the records of the xrefs before it have been bound.
   static KvResult bindRecords(const KvDbObjectIdArray& ids, KvDbDatabase* host);
   // Erases all xrefs that are not inserted anywhere, and their records, except xrefs with "|" in their names.
   static void purgeUnreferencedXrefs(KvDbDatabase* host);
