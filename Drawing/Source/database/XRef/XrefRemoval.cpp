@@ -14,6 +14,7 @@
 #include "XrefSubCommand.h"
 #include "XrefSteps.h"
 #include <algorithm>
+#include <optional>
 #include <unordered_set>
 
 namespace {
@@ -235,7 +236,7 @@ KvDbObjectIdArray insertsOf(KvDbBlockTableRecord* block) {
   return inserts;
 }
 
-// Erases xrefs. Before each xref, erases those nested in it that nothing else needs.
+// Erases xrefs. Before each xref, erases those nested in it that nothing else needs. Call finish() at the end.
 class Detacher {
 public:
   Detacher(KvDbDatabase* host, bool tells) : m_pHost(host), m_tells(tells) {
@@ -243,13 +244,13 @@ public:
     m_around = kvdbEnclosingXrefsByBlock(host);
   }
 
-  bool isUnused(const KvDbObjectId& id) const {
+  bool isUnused(const KvDbObjectId& id) {
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
     if (block.isNull() || !block->isFromExternalReference() || m_going.contains(id) || !insertsOf(block).isEmpty())
       return false;
     const auto [first, last] = m_around.equal_range(id);
     return std::all_of(first, last, [this](const auto& outer) { return m_going.contains(outer.second); }) &&
-           kvdbXrefsWithNeededRecords(m_pHost, {id}).isEmpty();
+           !hasNeededRecords(id);
   }
 
   void detach(const KvDbObjectId& outermost) {
@@ -258,13 +259,25 @@ public:
         if (const KvDbObjectId nested = visit.nested[visit.next++]; isUnused(nested)) begin(nested);
         continue;
       }
-      finish(m_open.back().block);
+      end(m_open.back().block);
       m_open.pop_back();
     }
-    kvdbForwardErasedXrefs(m_pHost, m_going);
+  }
+
+  void finish() const {
+    if (!m_going.empty()) kvdbForwardErasedXrefs(m_pHost, m_going);
   }
 
 private:
+  // Detaching does not change what the objects of the host drawing need, so one search is enough for all xrefs.
+  bool hasNeededRecords(const KvDbObjectId& id) {
+    if (!m_needed) {
+      const KvDbObjectIdArray needed = kvdbXrefsWithNeededRecords(m_pHost, kvdbXrefBlocks(m_pHost));
+      m_needed.emplace(needed.begin(), needed.end());
+    }
+    return m_needed->contains(id);
+  }
+
   struct Visit {
     KvDbBlockTableRecordPtr block;
     KvDbObjectIdArray nested;
@@ -284,7 +297,7 @@ private:
     m_open.push_back(std::move(visit));
   }
 
-  void finish(KvDbBlockTableRecord* block) const {
+  void end(KvDbBlockTableRecord* block) const {
     const KvDbObjectId id = block->objectId();
     tell(2, id);
     retireXrefDependentRecords(block, true);
@@ -299,6 +312,7 @@ private:
   const bool m_tells;
   std::unordered_multimap<KvDbStub*, KvDbObjectId> m_around;
   std::unordered_set<KvDbStub*> m_going;
+  std::optional<std::unordered_set<KvDbStub*>> m_needed; // xrefs of which the host drawing needs records
   std::vector<Visit> m_open;
 };
 
@@ -377,7 +391,10 @@ KvResult KvDbXRefMan::detach(KvDbBlockTableRecord* block) {
     if (insert.originalDatabase() != host) return eNestedXref;
   return kvdbRunXrefSubCommand(block, kXrefDetach, [&](KvFirstException& late) {
     Detacher detacher(host, true);
-    kvdbXrefTransaction(host, late, [&] { detacher.detach(block->objectId()); });
+    kvdbXrefTransaction(host, late, [&] {
+      detacher.detach(block->objectId());
+      detacher.finish();
+    });
     return eOk;
   });
 }
@@ -387,6 +404,7 @@ void kvdbDropUnusedXrefs(KvDbDatabase* host, const KvDbObjectIdArray& blocks) {
   Detacher detacher(host, false);
   for (const KvDbObjectId& id : blocks)
     if (detacher.isUnused(id)) detacher.detach(id);
+  detacher.finish();
 }
 
 void KvDbXRefManExt::purgeUnreferencedXrefs(KvDbDatabase* host) {
