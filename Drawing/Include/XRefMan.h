@@ -52,7 +52,9 @@ public:
   // --- loading. The file is searched for by the path of the block, or by the block's name if it has no path. Xrefs in
   // the loaded drawing become nested xrefs of the host drawing. Overlays are omitted, and so are circular xrefs, which
   // are reported to the application as warnings. If the host drawing has an xref with the name of a nested one, that is
-  // used, and the application gets a warning if it shows another file.
+  // used, and the application gets a warning if it shows another file. But if a drawing now refers to another file than
+  // before for a nested xref, that is shown from then on, unless the host drawing itself or another loaded drawing
+  // still needs the former one. The nested xref is reloaded for this if necessary.
 
   // Loads the xref; the block may be open for read. Returns eOk also if it is already loaded, and eNotXref if the block
   // is not an xref. Returns eFileNotFound if the file is missing; the block then shows a text with the path. Otherwise

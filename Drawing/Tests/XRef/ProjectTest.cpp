@@ -301,6 +301,31 @@ TEST_F(Project, showsTheNewSurveyAsSoonAsItsPlansDo) {
     EXPECT_TRUE(samePictures(linesOf({"house/north", "house/south"}), linesOf(database))) << staysOpen;
     EXPECT_EQ(layer(L"ground|Walls")->colorIndex(), 5);
   }
+  writePlans("24"); // and they are reloaded one after the other
+  reload("north");
+  EXPECT_EQ(std::exchange(services.warnings, {}).size(), 1u); // the other one still refers to the old survey
+  const Picture before = linesOf(database);
+  expectStepsUndone({[&] { reload("south"); }});
+  EXPECT_TRUE(services.warnings.empty());
+  EXPECT_TRUE(samePictures(linesOf({"house/north", "house/south"}), linesOf(database)));
+  EXPECT_EQ(layer(L"ground|Walls")->colorIndex(), 5);
+  database->undo();
+  EXPECT_TRUE(samePictures(before, linesOf(database)));
+}
+
+TEST_F(Project, looksForNestedXrefsWhereTheirPlansHaveThemNow) {
+  writeDrawing("house", "south", 1, "ground", "../survey/grid");
+  attach(database, "north", false, "../house/south");
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  attach(database, "south", false, "../house/south"); // after "ground" in the block table
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  EXPECT_EQ(KvDbXRefMan::detach(block("north")), eOk);
+  std::filesystem::rename(folder / "survey" / "grid.dwg", folder / "survey" / "new.dwg");
+  writeDrawing("house", "south", 1, "ground", "../survey/new");
+  KvDbXRefMan::unloadAll(database);
+  EXPECT_EQ(KvDbXRefMan::loadAll(database, false), eOk);
+  EXPECT_TRUE(services.warnings.empty());
+  EXPECT_TRUE(samePictures(linesOf({"house/south"}), linesOf(database)));
 }
 
 TEST_F(Project, copiesOfXrefsShowTheFilesBesideTheirDrawing) {

@@ -74,6 +74,14 @@ void KvDbBlockTableRecordImpl::removeReferenceIdFrom(const KvDbObjectId& blockId
   removeReferenceId(KvDbBlockTableRecord::cast(blockId.openObject(KvDb::kForWrite, true)), reference);
 }
 
+void KvDbBlockTableRecordImpl::dropRemovedReferences(const KvDbObjectId& blockId) {
+  const KvDbBlockTableRecordPtr block = blockId.safeOpenObject(KvDb::kForWrite, true);
+  KvDbObjectIdArray& ids = implOf<Impl>(block)->m_references;
+  if (ids.isEmpty() || !std::as_const(ids).last().isNull()) return;
+  block->assertWriteEnabled();
+  while (!ids.isEmpty() && std::as_const(ids).last().isNull()) ids.removeLast();
+}
+
 void KvDbBlockTableRecordImpl::replayReference(KvDbBlockTableRecord* block, UndoCode code, KvDbDwgFiler* filer) {
   if (code < kUndoReferenceAdded || code > kUndoReferenceRestored) {
     KV_FAIL();

@@ -78,6 +78,7 @@ public:
   static bool addReferenceId(KvDbBlockTableRecord* block, const KvDbObjectId& reference);
   static void removeReferenceId(KvDbBlockTableRecord* block, const KvDbObjectId& reference);
   static void removeReferenceIdFrom(const KvDbObjectId& blockId, const KvDbObjectId& reference);
+  static void dropRemovedReferences(const KvDbObjectId& blockId); // the empty places at the end of the list
   // Adds the reference to the list unless it is there, without undo; for use after reading and in audits. Returns false
   // if `blockId` does not refer to a block or the block is erased. If `useSortedList` is true, the list is sorted by
   // handle from now on, which makes many calls fast.

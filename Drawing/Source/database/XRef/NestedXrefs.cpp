@@ -1,6 +1,7 @@
 // Xrefs in a loaded drawing become nested xrefs of the host drawing, or are replaced by an empty block.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Cloning/CloneSteps.h"
+#include "DbBlockReference.h"
 #include "DbDrawingXrefs.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "DbSymUtl.h"
@@ -9,6 +10,7 @@
 #include "Tables/DbSymbolTableImpl.h"
 #include "Undo/DatabaseRecords.h"
 #include "XrefSteps.h"
+#include <algorithm>
 #include <optional>
 #include <set>
 #include <unordered_set>
@@ -252,8 +254,8 @@ namespace {
 
 class NestedXrefs {
 public:
-  NestedXrefs(KvDbIdMapping& idMap, KvDbBlockTableRecord* block)
-      : m_idMap(idMap), m_pHost(idMap.destDb()), m_pBlock(block) {}
+  NestedXrefs(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, KvDbObjectIdArray* outdated)
+      : m_idMap(idMap), m_pHost(idMap.destDb()), m_pBlock(block), m_pOutdated(outdated) {}
 
   void run() {
     KvDbObjectIdArray before;
@@ -338,6 +340,7 @@ private:
     hosts = isNew ? addBlockFor(nested) : KvDbBlockTableRecordPtr(named.safeOpenObject(KvDb::kForWrite));
     const bool takes = isNew || takesPath(hosts, nested, path);
     m_nestedBefore.erase(hosts->objectId());
+    if (takes && hosts->xrefDatabase()) m_pOutdated->append(hosts->objectId());
     if (takes)
       hosts->setPathName(path);
     else
@@ -357,19 +360,28 @@ private:
   }
 
   // The loaded drawing may refer to another file than before, for example to a new survey. If the path of the host
-  // drawing leads to a file, it only changes while nothing inserts the xref, neither the host drawing nor another
-  // loaded one. While the file of the nested xref is missing, the path of the host drawing may be the better one.
+  // drawing leads to a file, it only changes while nothing needs that one. While the file of the nested xref is
+  // missing, the path of the host drawing may be the better one.
   bool takesPath(KvDbBlockTableRecord* block, const KvDbBlockTableRecord* nested, const KvString& path) const {
-    if (block->pathName() == path || block->xrefDatabase() || !block->isFromExternalReference()) return false;
-    const bool isFound = !kvdbFindXrefFile(block).isEmpty();
+    if (block->pathName() == path || !block->isFromExternalReference()) return false;
+    if (block->xrefDatabase() && (!m_pOutdated || kvdbIsSameXref(block, nested))) return false;
+    const bool isFound = block->xrefDatabase() || !kvdbFindXrefFile(block).isEmpty();
     if ((isFound || kvdbHasSamePlace(block, nested)) && kvdbFindXrefFile(nested).isEmpty()) return false;
-    return !isFound || (m_nestedBefore.contains(block->objectId()) && !isInserted(block));
+    return !isFound || (m_nestedBefore.contains(block->objectId()) && !isNeeded(block));
   }
-  static bool isInserted(KvDbBlockTableRecord* block) {
+
+  // Whether the host drawing itself inserts the xref, or a loaded one that refers to the same file.
+  static bool isNeeded(KvDbBlockTableRecord* block) {
     KvDbObjectIdArray inserts;
     if (KvDbBlockTableRecordImpl::hasReferenceIds(block)) // reads the rest of a partially opened drawing if necessary
       block->getBlockReferenceIds(inserts);
-    return !inserts.isEmpty();
+    std::unordered_set<const KvDbDatabase*> met{nullptr};
+    return std::any_of(inserts.begin(), inserts.end(), [&](const KvDbObjectId& id) {
+      if (!met.insert(id.originalDatabase()).second) return false;
+      const KvDbBlockReferencePtr insert = KvDbBlockReference::cast(id.openObject());
+      const KvDbBlockTableRecordPtr own = insert.isNull() ? nullptr : openOwnBlock(insert->blockTableRecord());
+      return own.isNull() || kvdbIsSameXref(own, block);
+    });
   }
 
   // Inner xrefs come last: they are found by those that contain them.
@@ -428,6 +440,7 @@ private:
   KvDbIdMapping& m_idMap;
   KvDbDatabase* const m_pHost;
   KvDbBlockTableRecord* const m_pBlock;
+  KvDbObjectIdArray* const m_pOutdated;
   std::unordered_set<KvDbStub*> m_nestedBefore, m_around;
   // by xref of the loaded drawing: the block in the host drawing; null if it is not followed
   std::unordered_map<KvDbStub*, KvDbObjectId> m_followed;
@@ -437,4 +450,6 @@ private:
 
 } // namespace
 
-void processNestedXrefs(KvDbIdMapping& idMap, KvDbBlockTableRecord* block) { NestedXrefs(idMap, block).run(); }
+void processNestedXrefs(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, KvDbObjectIdArray* outdated) {
+  NestedXrefs(idMap, block, outdated).run();
+}

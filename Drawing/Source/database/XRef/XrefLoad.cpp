@@ -86,8 +86,8 @@ KvUInt32 xrefFileCrc(KvStreamBuf* file) {
 
 class XrefLoad {
 public:
-  XrefLoad(KvDbBlockTableRecord* block, KvFirstException& late)
-      : m_pBlock(block), m_pHost(block->database()), m_late(late) {}
+  XrefLoad(KvDbBlockTableRecord* block, KvFirstException& late, KvDbObjectIdArray& outdated)
+      : m_pBlock(block), m_pHost(block->database()), m_late(late), m_outdated(outdated) {}
 
   KvResult run() {
     kvdbNotifyReactors(items(kStarted, m_pBlock->pathName()));
@@ -170,7 +170,7 @@ private:
   void merge(KvDbIdMapping& idMap) {
     const KvDbBlockTableRecordPtr block = openWanted();
     if (block->xrefDatabase()) throw KvError(eNotApplicable); // a reactor has already loaded it
-    kvdbMergeXref(idMap, block, kvdbAnnounceAndTranslate);
+    kvdbMergeXref(idMap, block, kvdbAnnounceAndTranslate, &m_outdated);
     kvdbSetXrefDatabase(block, idMap.origDb());
     kvdbForwardNestedRecords(m_pHost, block->objectId());
     eraseStaleXrefDependents(block);
@@ -211,6 +211,7 @@ private:
   const KvDbBlockTableRecordPtr m_pBlock;
   KvDbDatabase* const m_pHost;
   KvFirstException& m_late;
+  KvDbObjectIdArray& m_outdated;
   bool m_isNewlyRead = false;
 };
 
@@ -225,6 +226,12 @@ bool isSettled(const KvDbBlockTableRecord* block) {
                                                             KvDbBlockTableRecordImpl::kXrefLoadFailed);
 }
 
+// Nested xrefs whose loading fails give warnings of their own.
+void reload(const KvDbObjectIdArray& blocks) {
+  KvDbXRefMan::unload(blocks);
+  (void)KvDbXRefMan::load(blocks);
+}
+
 } // namespace
 
 KvResult KvDbXRefMan::load(KvDbBlockTableRecord* block) {
@@ -236,9 +243,13 @@ KvResult KvDbXRefMan::load(KvDbBlockTableRecord* block) {
     return refused;
   if (block->xrefDatabase() && !block->isUnloaded()) return eOk;
   if (const KvResult refused = kvdbCheckXrefPreconditions(host, block, kNeedsAll); refused != eOk) return refused;
-  if (!block->xrefDatabase())
-    return kvdbRunXrefSubCommand(block, kXrefLoad,
-                                 [block](KvFirstException& late) { return XrefLoad(block, late).run(); });
+  if (!block->xrefDatabase()) {
+    KvDbObjectIdArray outdated;
+    const KvResult result = kvdbRunXrefSubCommand(
+        block, kXrefLoad, [&](KvFirstException& late) { return XrefLoad(block, late, outdated).run(); });
+    if (result == eOk) reload(outdated);
+    return result;
+  }
   KvDbBlockTableRecordPtr(block->objectId().safeOpenObject(KvDb::kForWrite))->setIsUnloaded(false);
   return eOk;
 }

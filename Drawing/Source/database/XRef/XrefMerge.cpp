@@ -219,12 +219,13 @@ bool kvdbIsOfOtherXref(const KvDbObjectId& id, const KvDbObjectId& block) {
   return record->database() != block.database() || (!theirs.isErased() && theirs != block);
 }
 
-void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*translate)(KvDbIdMapping&)) {
+void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*translate)(KvDbIdMapping&),
+                   KvDbObjectIdArray* outdated) {
   KvDbDrawingXrefs& reference = KvDbDrawingXrefs::of(idMap.origDb());
   kvdbWriteXrefLinkUndo(idMap.destDb(), idMap.origDb(), kUndoXrefSymbolsForwarded);
   reference.setLink({block->objectId(), nullptr, {}, reference.link().bound});
   KvDbObjectIdArray former = kvdbCopiedXrefBlocks(block);
-  processNestedXrefs(idMap, block); // first, since copies may refer to records of nested xrefs
+  processNestedXrefs(idMap, block, outdated); // first, since copies may refer to records of nested xrefs
   XrefMerge merge(idMap);
   kvdbCloneInOrder(idMap, [&] { merge.clone(); });
   translate(idMap);
@@ -250,7 +251,7 @@ void forgetXrefBlocks(const KvDbDatabase* host, const KvDbDatabase* reference) {
 }
 
 // Block references in the loaded drawing to its own xrefs are listed in the blocks of the host drawing. Removes these
-// entries.
+// entries with their places, so that a nested xref does not seem to be inserted in the host drawing.
 void removeXrefBlockReferenceIds(KvDbIdMapping& idMap) {
   kvdbForEachPair(idMap, [&](const KvDbIdPair& pair) {
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(pair.value().openObject(KvDb::kForRead, true));
@@ -261,6 +262,7 @@ void removeXrefBlockReferenceIds(KvDbIdMapping& idMap) {
     inserts.append(erased);
     for (const KvDbObjectId& id : inserts)
       if (id.originalDatabase() == idMap.origDb()) KvDbBlockTableRecordImpl::removeReferenceIdFrom(pair.value(), id);
+    if (!inserts.isEmpty()) KvDbBlockTableRecordImpl::dropRemovedReferences(pair.value());
   });
 }
 

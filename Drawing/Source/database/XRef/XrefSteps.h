@@ -19,9 +19,11 @@ KvString kvdbBoundName(const KvString& name); // the same for "Site|Walls"; retu
 KvDbIdMappingImplPtr kvdbNewXrefMapping(KvDbDatabase* reference, const KvDbObjectId& block);
 // The loaded drawing must have its original names. Copies its layers, with everything they need, to the host drawing,
 // adds its other records to the tables of the host drawing, and redirects its ids. `translate` is
-// kvdbTranslateClonedIds, with or without its notification.
-void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*translate)(KvDbIdMapping&));
-void processNestedXrefs(KvDbIdMapping& idMap, KvDbBlockTableRecord* block);
+// kvdbTranslateClonedIds, with or without its notification. `outdated` receives the nested xrefs that are loaded and
+// got the path of another file. If it is null, loaded ones keep their paths.
+void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*translate)(KvDbIdMapping&),
+                   KvDbObjectIdArray* outdated = nullptr);
+void processNestedXrefs(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, KvDbObjectIdArray* outdated);
 // Loaded drawings that contain this xref may have records of it, from their files. While it is loaded, the ids of these
 // records open its records in the host drawing. Call this after loading and after unloading it.
 void kvdbForwardNestedRecords(KvDbDatabase* host, const KvDbObjectId& block);
