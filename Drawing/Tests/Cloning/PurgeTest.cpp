@@ -83,6 +83,26 @@ TEST_F(Purge, keepsTheOwnerOfWhatAKeptCandidateNeeds) {
   EXPECT_EQ(purgedTogether({kept, owner}).size(), 0u);
 }
 
+// Each dynamic block has data that point to it, in its extension dictionary. Those of a reference point to it, too.
+TEST_F(Purge, leavesWhatOnlyItsOwnPartsNeed) {
+  const KvDbObjectId door = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Door"),
+                     layer = addLayer(L"Doors"), user = addNamed(0);
+  for (const KvDbObjectId& whole : {door, layer}) {
+    openAs(whole)->createExtensionDictionary();
+    const KvDbDictionaryPtr nested = KvDbDictionary::createObject();
+    openAs<KvDbDictionary>(openAs(whole)->extensionDictionary())->setAt(L"Data", nested);
+    link(nested->setAt(L"Whole", KvDbXrecord::createObject()), 340, whole);
+  }
+  KvUInt32 count = 0;
+  database->countHardReferences({door}, &count);
+  EXPECT_EQ(count, 1u);
+  EXPECT_EQ(purged({door, layer}).size(), 2u);
+  EXPECT_EQ(purgedTogether({door, layer}).size(), 2u);
+  link(user, 340, door);
+  EXPECT_TRUE(purged({door, layer}) == KvDbObjectIdArray{layer});
+  EXPECT_TRUE(purgedTogether({door, layer}) == KvDbObjectIdArray{layer});
+}
+
 TEST_F(Purge, agreesWithAPlainSearch) {
   constexpr int kObjects = 14, kCandidates = 11;
   std::mt19937 random(1);

@@ -1,7 +1,8 @@
 // Finding unused objects. The header and all owned objects of the database are written to a filer that examines the
 // ids: hard pointers and hard ownership mark an object as used. Records that depend on an xref contain hard pointers to
 // its block, but it is the block that uses them, also while the xref is not loaded: they have the properties that the
-// user has given them.
+// user has given them. What belongs to an object may point back to it, as data in the extension dictionary of a dynamic
+// block do. That is no use either.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbDatabase.h"
 #include "DbFilerController.h"
@@ -60,7 +61,8 @@ public:
       id.convertToRedirectedId();
       if (!isOwn(id)) return;
     }
-    if (kind != KvDb::kSoftOwnershipRef && (isOwned || id != m_xref)) needs(id);
+    const bool isNeed = isOwned || (id != m_xref && !leadsBackToOwner(id));
+    if (kind != KvDb::kSoftOwnershipRef && isNeed) needs(id);
     if (!isOwned || id->flags(kOwnedMark)) return;
     id->setFlags(kOwnedMark, kOwnedMark);
     // Objects are filed at once, while their ids are in the processor's cache, up to this depth of recursion.
@@ -80,6 +82,15 @@ protected:
 private:
   bool isOwn(const KvDbObjectId& id) const { return !id.isNull() && id->baseDatabase() == m_pDatabase; }
 
+  // Whether a pointer of the object that is being filed leads to one of its owners. The search is left out if the
+  // answer would change nothing.
+  bool leadsBackToOwner(const KvDbObjectId& id) const {
+    if (m_countsPointers || m_current.isNull() || id->flags(kReferencedMark)) return false;
+    constexpr int kDeepest = 100; // ownership in damaged files can be cyclic
+    KvDbObjectId owner = m_current->ownerId();
+    for (int level = 0; level < kDeepest && !owner.isNull() && owner != id; ++level) owner = owner->ownerId();
+    return owner == id;
+  }
   void isNeededBy(const KvDbObjectId& user, const KvDbObjectId& id) {
     const KvScopedValue filed(m_current, user);
     if (isOwn(id) && !id.isErased()) needs(id);
