@@ -99,8 +99,8 @@ private:
     for (const KvDbObjectId& id : entities) kvdbWblockCloneIntoOwner(id, m_idMap, m_pTarget->objectId());
     for (const KvDbBlockTableRecordPtr block :
          KvDbSymbolTablePtr(m_pFrom->getBlockTableId().safeOpenObject())->records())
-      // Not within one database, where anonymous blocks would be duplicated.
-      if (!block->isLayout() && block->database() == m_pFrom && m_pFrom != m_pTo)
+      // Anonymous blocks come with what shows them. Without that, each insert would add them anew.
+      if (!block->isLayout() && !isStarName(block->getName()) && block->database() == m_pFrom && m_pFrom != m_pTo)
         kvdbWblockCloneIntoOwner(block->objectId(), m_idMap, m_pTo->getBlockTableId());
     kvdbCloneLayerStates(m_idMap);
   }
