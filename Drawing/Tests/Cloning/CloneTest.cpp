@@ -294,20 +294,10 @@ TEST_F(Copies, groupsComeWithAllTheirEntitiesOrNotAtAll) {
   const auto numGroups = [](const KvDbDatabase* drawing) {
     return look<KvDbDictionary>(drawing->getGroupDictionaryId(true))->numEntries();
   };
-  const auto addGroup = [&](const Ids& members) { // what a group has in common with an xrecord are its pointers
-    const KvDbXrecordPtr group = KvDbXrecord::createObject();
-    const KvDbObjectId id = openAs<KvDbDictionary>(source->getGroupDictionaryId(true))->setAt(L"*A", group);
-    const KvResBufPtr items = KvResBuf::newRb(300, L"");
-    for (const KvDbObjectId& member : members) {
-      items->last()->setNext(KvResBuf::newRb(340, member));
-      openAs(member)->addPersistentReactor(id);
-    }
-    EXPECT_EQ(group->setFromRbChain(items), eOk);
-  };
   const KvDbObjectId door = addBlock(source, L"Door"), leaf = addLine(door, 1), frame = addLine(door, 2),
                      erased = addLine(sourceModel(), 3), wall = addLine(sourceModel(), 4);
   addReference(sourceModel(), door);
-  for (const Ids& members : {Ids{leaf, frame, erased}, {wall, frame}, {wall}, {erased}, {}}) addGroup(members);
+  for (const Ids& members : {Ids{leaf, frame, erased}, {wall, frame}, {wall}, {erased}, {}}) addGroup(L"*A", members);
   EXPECT_EQ(openAs(erased)->erase(), eOk);
 
   database->insert(L"Door", L"Door", source);

@@ -13,6 +13,7 @@
 #include "DbSymUtl.h"
 #include "DbXrecord.h"
 #include "Ge/KvGeMatrix3d.h"
+#include "ResBuf.h"
 #include "RxEvent.h"
 #include "SameDrawings.h"
 #include "TestDrawing.h"
@@ -185,6 +186,17 @@ protected:
   static KvDbObjectId addLayer(const KvDbDatabase* drawing, const KvChar* name, KvInt16 colour) {
     const KvDbObjectId id = addRecord<KvDbLayerTableRecord>(drawing->getLayerTableId(), name);
     openAs<KvDbLayerTableRecord>(id)->setColorIndex(colour);
+    return id;
+  }
+  KvDbObjectId addGroup(const KvChar* name, const Ids& members) const { // what it has in common with an xrecord
+    const KvDbXrecordPtr group = KvDbXrecord::createObject();
+    const KvDbObjectId id = openAs<KvDbDictionary>(source->getGroupDictionaryId(true))->setAt(name, group);
+    const KvResBufPtr items = KvResBuf::newRb(300, L"");
+    for (const KvDbObjectId& member : members) {
+      items->last()->setNext(KvResBuf::newRb(340, member));
+      openAs(member)->addPersistentReactor(id);
+    }
+    EXPECT_EQ(group->setFromRbChain(items), eOk);
     return id;
   }
 

@@ -8,7 +8,9 @@
 #include "DbNames.h"
 #include "Blocks/DbSortentsTableImpl.h"
 #include "Objects/ReferenceCheck.h"
+#include "DbSymUtl.h"
 #include "DbSymbolTable.h"
+#include "XRef/XrefSteps.h"
 #include <algorithm>
 #include <map>
 #include <unordered_set>
@@ -106,21 +108,74 @@ static bool isGrouped(const KvDbObjectId& entity, const KvDbObjectId& groups) {
   });
 }
 
-void kvdbCloneGroups(KvDbIdMapping& idMap) {
+static KvDbObjectIdArray membersOf(const KvDbObject* group) {
+  return kvdbReferencedIds(group, [](KvDb::ReferenceType kind, const KvDbObjectId& id) {
+    return kind == KvDb::kHardPointerRef && !id.isErased();
+  });
+}
+
+namespace {
+
+// Erasing entities leaves their groups, so that undo restores these too. Copies of groups take the places of those that
+// are empty by now.
+class GroupPlaces {
+public:
+  // `leaving`: entities that will be erased
+  GroupPlaces(const KvDbIdMapping& idMap, const KvDbObjectId& groups, const KvDbObjectIdArray& leaving)
+      : m_groups(groups.openObject()), m_leaving(leaving.begin(), leaving.end()) {
+    if (idMap.deepCloneContext() == KvDb::kDcBinding)
+      m_boundXref = KvDbSymUtil::getSymbolName(idMap.insertingXrefBlockId());
+  }
+
+  void makeRoomFor(const KvString& key) {
+    if (m_groups.isNull() || m_groups->isKvDbObjectIdsInFlux()) return; // a new drawing has no groups yet
+    const bool hasRoom = !isStarName(key) && (m_boundXref.isEmpty() ? makeRoomAt(key) : makeRoomForBound(key));
+    if (hasRoom || std::exchange(m_areNumberedChecked, true)) return;
+    for (const KvDbDictionaryIterator& entry : *m_groups)
+      if (isStarName(entry.name())) eraseIfEmpty(entry.objectId());
+  }
+
+private:
+  bool makeRoomAt(const KvString& key) const {
+    eraseIfEmpty(m_groups->getAt(key));
+    return !m_groups->has(key);
+  }
+  bool makeRoomForBound(const KvString& key) const { // the copy will get the first free name
+    for (unsigned index = 0;; ++index)
+      if (makeRoomAt(kvdbBoundName(m_boundXref, index, key))) return true;
+  }
+  void eraseIfEmpty(const KvDbObjectId& id) const {
+    const KvDbObjectPtr group = id.openObject(KvDb::kForWrite);
+    const auto isGone = [this](const KvDbObjectId& member) {
+      return m_leaving.contains(member) || member.isEffectivelyErased(); // its block may have been purged
+    };
+    if (!group.isNull() && std::ranges::all_of(membersOf(group), isGone)) (void)group->erase();
+  }
+
+  const KvDbDictionaryPtr m_groups;
+  const std::unordered_set<KvDbStub*> m_leaving;
+  KvString m_boundXref; // empty unless an xref is being bound
+  bool m_areNumberedChecked = false;
+};
+
+} // namespace
+
+void kvdbCloneGroups(KvDbIdMapping& idMap, const KvDbObjectIdArray& leaving) {
   const KvDbDictionaryPtr groups = idMap.origDb()->getGroupDictionaryId(false).openObject();
   if (groups.isNull()) return;
   const KvDbObjectId destination = kvdbPairOf(idMap, groups->objectId()).value();
+  GroupPlaces places(idMap, destination, leaving);
   for (const KvDbDictionaryIterator& entry : *groups) {
     const KvDbObjectPtr group = entry.getObject();
     if (group.isNull()) continue;
-    const KvDbObjectIdArray members = kvdbReferencedIds(group, [](KvDb::ReferenceType kind, const KvDbObjectId& id) {
-      return kind == KvDb::kHardPointerRef && !id.isErased();
-    });
+    const KvDbObjectIdArray members = membersOf(group);
     const auto isThere = [&](const KvDbObjectId& id) { return !kvdbPairOf(idMap, id).value().isNull(); };
     const auto isCopied = [&](const KvDbObjectId& id) { return kvdbPairOf(idMap, id).isCloned(); };
     if (members.isEmpty() || !std::ranges::all_of(members, isThere)) continue;
-    if (std::ranges::any_of(members, isCopied) || !isGrouped(kvdbPairOf(idMap, members[0]).value(), destination))
-      kvdbWblockCloneDependency(entry.objectId(), idMap);
+    if (std::ranges::none_of(members, isCopied) && isGrouped(kvdbPairOf(idMap, members[0]).value(), destination))
+      continue;
+    places.makeRoomFor(entry.name());
+    kvdbWblockCloneDependency(entry.objectId(), idMap);
   }
 }
 

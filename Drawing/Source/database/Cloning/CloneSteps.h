@@ -34,8 +34,9 @@ void kvdbWblockCloneSymbolTable(const KvDbObjectId& source, const KvDbObjectId& 
 using KvDbDictionaryGetter = KvDbObjectId (KvDbDatabase::*)(bool createIfNotFound) const;
 // Clones the entries into the corresponding dictionary of the destination, which is created if necessary.
 void kvdbWblockCloneDictionaryEntries(KvDbIdMapping& idMap, KvDbDictionaryGetter getDictionaryId);
-// Clones the groups whose entities all have a counterpart by now. Call it when everything else has been cloned.
-void kvdbCloneGroups(KvDbIdMapping& idMap);
+// Clones the groups whose entities all have a counterpart by now. Call it when everything else has been cloned. Groups
+// of the destination that have no entities any more, or only those that are `leaving`, give way to copies.
+void kvdbCloneGroups(KvDbIdMapping& idMap, const KvDbObjectIdArray& leaving = {});
 
 // --- owners
 

@@ -176,7 +176,10 @@ void KvDbObject::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner, KvDbIdMapp
   if (dictionary.isNull()) throw KvError(eInvalidOwner);
   if (dictionary->has(objectId())) return;
   removePersistentReactor(idPair.key()->ownerId());
-  const KvString key = keyInHost(idPair.key(), dictionary, idMap);
+  KvString key = keyInHost(idPair.key(), dictionary, idMap);
+  // Both groups have entities, so both stay.
+  if (!idPair.isPrimary() && dictionary->has(key) && dictionary->objectId() == database()->getGroupDictionaryId(false))
+    key = L"*A";
   const KvDbObjectId existing = key[0] == L'*' ? KvDbObjectId() : dictionary->getAt(key);
   // A dictionary that was copied with only some of its entries must not replace one that has others.
   const bool mayReplace = idPair.isPrimary() || !isKindOf(KvDbDictionary::desc());

@@ -43,14 +43,16 @@ public:
         m_pTo(target->database()), m_pIdMap(KvDbIdMappingImpl::createObject(m_pFrom, m_pTo, KvDb::kDcInserting)),
         m_idMap(*m_pIdMap) {}
 
-  void run(const KvGeMatrix3d& transform, const KvDbInsertHook& beforeTranslation) {
+  // `formerEntities`: of the target; they will be erased
+  void run(const KvGeMatrix3d& transform, const KvDbInsertHook& beforeTranslation = {},
+           const KvDbObjectIdArray& formerEntities = {}) {
     try {
       kvdbNotifyReactors([this](KvRxEventImpl& events) { events.fire_beginDeepClone(m_pTo, m_idMap); });
       const KvDbObjectIdArray entities = kvdbEntityIds(m_pBlock->objectId());
       m_pIdMap->expect(entities.size());
       assignCounterparts();
       kvdbCloneInOrder(m_idMap, [&] { cloneAll(entities); });
-      kvdbCloneGroups(m_idMap);
+      kvdbCloneGroups(m_idMap, formerEntities);
       const bool moves = transform != KvGeMatrix3d();
       const KvDbObjectIdArray withheld =
           moves ? kvdbDetachCopiesFromOwner(m_idMap, kvdbEntitiesInDrawOrder(m_pBlock->objectId()))
@@ -223,7 +225,7 @@ KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const 
   KvGeMatrix3d fromBase;
   if (original->objectId() == source->getModelSpaceId())
     fromBase = KvGeMatrix3d::translation(-source->getINSBASE().asVector());
-  Insertion(block, original, true).run(fromBase, beforeTranslation);
+  Insertion(block, original, true).run(fromBase, beforeTranslation, formerEntities);
   markIfDynamic(block, name);
   kvdbRemapReferences(block, formerEntities);
   kvdbEraseReplaced(formerContent);
@@ -266,6 +268,6 @@ void KvDbDatabase::insert(const KvGeMatrix3d& transform, KvDbDatabase* source, b
     const KvDbBlockTableRecordPtr model = source->getModelSpaceId().safeOpenObject();
     const bool keepsShapes = transform.isAffine() && transform.isUniScaledOrtho();
     if (!keepsShapes) kvdbWarn(eNotUniform, space->objectId());
-    Insertion(space, model, false).run(keepsShapes ? transform : KvGeMatrix3d(), {});
+    Insertion(space, model, false).run(keepsShapes ? transform : KvGeMatrix3d());
   });
 }
