@@ -136,6 +136,65 @@ TEST_F(WholeDrawings, copiesOfThePlanShowTheFileByThemselves) {
   }
 }
 
+TEST_F(WholeDrawings, copiesOfXrefsKeepWhatTheUserHasSetOnTheirLayers) {
+  const auto addFurniture = [&](const KvDbDatabasePtr& drawing) {
+    add<KvDbLayerTableRecord>(drawing->getLayerTableId(), L"Furniture"); // nothing in the plan uses it
+    return drawing;
+  };
+  const KvDbDatabasePtr outer = addFurniture(newSite());
+  attach(outer, "Site");
+  write("Outer", outer);
+  write("Site", addFurniture(newSite()));
+  const KvDbDatabasePtr plan = database;
+  const KvDbObjectId block = attach(plan, "Outer"),
+                     room = addRecord<KvDbBlockTableRecord>(plan->getBlockTableId(), L"R");
+  const KvDbBlockReferencePtr inRoom = KvDbBlockReference::createObject();
+  inRoom->setBlockTableRecord(block);
+  openAs<KvDbBlockTableRecord>(room)->appendKvDbEntity(inRoom);
+  EXPECT_EQ(KvDbXRefMan::loadAll(plan), eOk);
+  for (const std::string& name : layers()) {
+    layer(wide(name).c_str())->setColorIndex(6);
+    layer(wide(name).c_str())->setIsFrozen(true);
+  }
+  const auto expectKept = [&](const KvDbDatabasePtr& copy, bool isKept) {
+    database = copy;
+    database->setFilename(pathOf("copy"));
+    EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+    int numKept = 0;
+    for (const std::string& name : layers())
+      numKept += layer(wide(name).c_str())->isFrozen() && layer(wide(name).c_str())->colorIndex() == 6;
+    EXPECT_EQ(numKept, isKept ? 4 : 0);
+    expectSound(database);
+  };
+  const auto into = [&](const KvDbDatabasePtr& copy, const KvDbObjectId& id, const KvDbObjectId& owner) {
+    plan->wblockCloneObjects({id}, owner, *KvDbIdMapping::createObject(), KvDb::kDrcIgnore);
+    return copy;
+  };
+  const KvDbObjectId reference = openAs<KvDbBlockTableRecord>(plan->getModelSpaceId())->newIterator()->objectId();
+  const std::function<KvDbDatabasePtr(const KvDbDatabasePtr&)> ways[] = {
+      [&](const KvDbDatabasePtr&) { return plan->wblock({reference}, {}); },
+      [&](const KvDbDatabasePtr&) { return plan->wblock(room); },
+      [&](const KvDbDatabasePtr& copy) { return into(copy, reference, copy->getModelSpaceId()); },
+      [&](const KvDbDatabasePtr& copy) { return into(copy, block, copy->getBlockTableId()); }};
+  for (const bool isLoaded : {true, false}) {
+    if (!isLoaded) KvDbXRefMan::unloadAll(plan);
+    for (const bool retains : {false, true}) // the last one decides what unloading leaves
+      for (const auto& copy : ways) {
+        SCOPED_TRACE(testing::Message() << "way " << &copy - ways << isLoaded << retains);
+        plan->setVISRETAIN(retains);
+        const KvDbDatabasePtr other = services.createDatabase();
+        other->setFilename(pathOf("copy"));
+        expectKept(copy(other), retains);
+      }
+  }
+  plan->setVISRETAIN(true);
+  const KvDbDatabasePtr other = services.createDatabase();
+  other->setFilename(pathOf("copy"));
+  attach(other, "Outer");
+  EXPECT_EQ(KvDbXRefMan::loadAll(other), eOk);
+  expectKept(ways[2](other), false); // it has its own settings
+}
+
 TEST_F(WholeDrawings, aLoadedDrawingIsSavedAndCopiedUnderItsOwnNames) {
   write("Site", newSite());
   const KvDbObjectId id = attachAndLoad("Site");

@@ -165,6 +165,17 @@ static bool isOfOtherFile(KvDbIdMapping& idMap, const KvDbBlockTableRecord* reco
   return !xref.isNull() && !isSameXref(idMap, KvDbSymbolTableRecordImpl::xRefBlockId(record), xref);
 }
 
+// They have the properties that the user has given them. There may be hundreds of xrefs, so the mapping of the library
+// keeps the layers of all.
+static void cloneLayersOfXref(KvDbIdMapping& idMap, const KvDbBlockTableRecord* xref) {
+  const KvDbObjectId table = xref->database()->getLayerTableId();
+  const KvDbIdMappingImplPtr known = KvDbIdMappingImpl::cast(&idMap);
+  if (!known.isNull() && known->m_layersByXref.empty()) known->m_layersByXref = kvdbDependentRecordsByXref(table);
+  const KvDbObjectIdArray layers =
+      known.isNull() ? kvdbDependentRecords(table, xref->objectId()) : known->m_layersByXref[xref->objectId()];
+  for (const KvDbObjectId& id : layers) kvdbWblockCloneDependency(id, idMap);
+}
+
 KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
   if (!kvdbPairOf(idMap, objectId()).value().isNull()) return nullptr;
   const Impl* impl = implOf<Impl>(this);
@@ -196,6 +207,7 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
   if (!copy.isNull() && impl->isXref() && hasFile(database()) && hasFile(idMap.destDb()) &&
       !kvdbHasSamePlace(copy, this))
     implOf<Impl>(copy)->m_path = kvdbXrefPathIn(idMap.destDb(), this).path;
+  if (!copy.isNull() && impl->isXref() && database()->getVISRETAIN()) cloneLayersOfXref(idMap, this);
   return copy;
 }
 

@@ -111,6 +111,7 @@ void KvDbIdMappingImpl::removeAll() {
   m_slots = std::vector<KvUInt32>(16);
   m_entries.clear();
   m_isSameXref.clear();
+  m_layersByXref.clear();
 }
 
 KvDbIdMappingIterPtr KvDbIdMappingImpl::newIterator() {

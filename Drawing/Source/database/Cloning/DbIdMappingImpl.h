@@ -6,6 +6,7 @@
 #include "DbIdMapping.h"
 #include <map>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 class KvDbIdMappingImpl : public KvDbIdMapping {
@@ -39,6 +40,7 @@ public:
   // By xref of the source and of the destination: whether both show the same file. With null for the second one,
   // whether any xref of the destination does.
   std::map<std::pair<KvDbStub*, KvDbStub*>, bool> m_isSameXref;
+  std::unordered_map<KvDbStub*, KvDbObjectIdArray> m_layersByXref; // of the source; empty until one is copied
   // of a copy operation that may take several calls; kept after it has ended
   std::optional<KvDbAtomicChange> m_transaction;
 

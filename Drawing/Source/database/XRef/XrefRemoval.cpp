@@ -38,6 +38,14 @@ KvDbObjectIdArray kvdbDependentRecords(const KvDbObjectId& tableId, const KvDbOb
   return ids;
 }
 
+std::unordered_map<KvDbStub*, KvDbObjectIdArray> kvdbDependentRecordsByXref(const KvDbObjectId& tableId) {
+  std::unordered_map<KvDbStub*, KvDbObjectIdArray> records;
+  forEachOwnDependent(tableId, [&](const KvDbSymbolTableRecord* record) {
+    records[KvDbSymbolTableRecordImpl::xRefBlockId(record)].append(record->objectId());
+  });
+  return records;
+}
+
 KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database) {
   return {database->getBlockTableId(), database->getLayerTableId(), database->getDimStyleTableId(),
           database->getLinetypeTableId(), database->getTextStyleTableId()};

@@ -112,6 +112,7 @@ bool kvdbMayContainAnyXref(const KvDbBlockTableRecord* block);
 KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database);
 // The records of the host drawing itself that depend on the block and are not erased, from one table or from all.
 KvDbObjectIdArray kvdbDependentRecords(const KvDbObjectId& table, const KvDbObjectId& block);
+std::unordered_map<KvDbStub*, KvDbObjectIdArray> kvdbDependentRecordsByXref(const KvDbObjectId& table); // of all xrefs
 KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjectId& block);
 // The blocks of the host drawing itself that loading this xref has copied, such as "Site|Arrow", and the anonymous ones
 // that these contain. Finds them by name, since a drawing can have many blocks.
