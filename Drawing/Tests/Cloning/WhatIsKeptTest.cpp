@@ -172,20 +172,39 @@ TEST_F(WhatIsKept, anArrowIsWrittenWithoutThePlaceOfItsDrawing) {
   EXPECT_EQ(keptIn(source->wblock(door)), "block constraints");
 }
 
-TEST_F(WhatIsKept, referencesKeepTheirSizeWhenTheirAnnotativeBlockIsFetchedAgain) {
-  const KvDbObjectId reference = addReference(model(), database->insert(L"Door", L"Door", source));
+TEST_F(WhatIsKept, anAnnotativeBlockStaysOneWhenItIsFetchedAgain) {
+  const KvDbObjectId handle = addBlock(source, L"Handle");
+  addReference(door, handle);
+  const KvDbObjectId reference = addReference(model(), database->insert(L"Door", L"Door", source)),
+                     plain = addReference(model(), look<KvDbBlockReference>(reference)->blockTableRecord());
   const KvDbAnnotationScalePtr half =
       database->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION)->getContext(L"1:2");
   for (const KvDbAnnotationScalePtr& scale : {database->getCANNOSCALE(), half})
     EXPECT_EQ(KvDbObjectContextInterface::cast(openAs(reference))->addContext(openAs(reference), scale), eOk);
   database->setCANNOSCALE(half);
-  const auto heightOf = [&] {
-    KvGeExtents3d box;
-    EXPECT_EQ(look<KvDbEntity>(reference)->getGeomExtents(box), eOk);
-    return box.maxPoint().y;
+  const auto heights = [&] {
+    std::vector<double> all;
+    for (const KvDbObjectId& id : {reference, plain}) {
+      KvGeExtents3d box;
+      EXPECT_EQ(look<KvDbEntity>(id)->getGeomExtents(box), eOk);
+      all.push_back(box.maxPoint().y);
+    }
+    return all;
   };
-  const double before = heightOf();
-  EXPECT_NE(before, 1);
-  expectUndoableCopy([&] { database->insert(L"Door", L"Door", source); });
-  EXPECT_EQ(heightOf(), before);
+  EXPECT_EQ(heights(), (std::vector<double>{2, 1}));
+  const KvDbDatabasePtr file = source->wblock(door);
+  const std::function<void()> ways[] = {[&] { database->insert(L"Door", L"Door", source); },
+                                        [&] { database->insert(L"Door", file); },
+                                        [&] { database->insert(L"Door", throughFile(file, {KvDb::kDwg})); },
+                                        [&] { database->insert(L"Door", throughFile(file, {KvDb::kDxf})); }};
+  for (const auto& insert : ways) {
+    expectUndoableCopy(insert);
+    EXPECT_EQ(heights(), (std::vector<double>{2, 1})) << &insert - ways;
+  }
+  const auto isAnnotative = [&](const KvChar* name, KvDbDatabase* drawing) {
+    const KvDbObjectPtr block = look(database->insert(name, drawing));
+    return KvDbAnnotativeObjectPE::cast(block)->annotativeState(block);
+  };
+  EXPECT_TRUE(isAnnotative(L"Gate", file));
+  EXPECT_FALSE(isAnnotative(L"Knob", file->wblock(KvDbSymUtil::getBlockId(L"Handle", file))));
 }

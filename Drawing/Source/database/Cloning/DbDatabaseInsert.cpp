@@ -1,4 +1,5 @@
 // Inserting another drawing, or one of its blocks, into this one.
+#include "Annotation/AnnotativeMark.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "CloneEvents.h"
 #include "CloneSteps.h"
@@ -226,6 +227,8 @@ KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const 
   if (original->objectId() == source->getModelSpaceId())
     fromBase = KvGeMatrix3d::translation(-source->getINSBASE().asVector());
   Insertion(block, original, true).run(fromBase, beforeTranslation, formerEntities);
+  const bool isDrawingOfBlock = original->objectId() == source->getModelSpaceId() && source->getANNOTATIVEDWG() == 1;
+  if (isDrawingOfBlock) kvdbSetAnnotativeMark(block, true);
   markIfDynamic(block, name);
   kvdbRemapReferences(block, formerEntities);
   kvdbEraseReplaced(formerContent);

@@ -275,8 +275,9 @@ KvDbDatabasePtr KvDbDatabase::wblock(KvDbObjectId blockId) {
     drawing.forgetViewports();
     kvdbTakeVariablesFromLayout(drawing.get());
     const KvSmartPtr<KvDbAnnotativeObjectPE> annotation = KvDbAnnotativeObjectPE::cast(block);
-    if (!annotation.isNull() && annotation->annotativeState(block))
-      KvDbDrawingSettings::of(drawing.get()).setANNOTATIVEDWG(1);
+    const bool isAnnotative = !annotation.isNull() && annotation->annotativeState(block);
+    // The source itself may be the drawing of an annotative block.
+    if (isAnnotative || !block->isLayout()) KvDbDrawingSettings::of(drawing.get()).setANNOTATIVEDWG(isAnnotative);
     drawing->setINSBASE(kvdbFiniteOr0(block->origin()));
     if (const KvDb::UnitsValue units = kvdbUnitsOf(block); kvdbIsUnit(units)) drawing->setINSUNITS(units);
   };
