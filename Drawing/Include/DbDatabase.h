@@ -221,7 +221,8 @@ public:
   // its content is replaced; its id and the references to it remain. Throws eBlockConflict if `source` contains another
   // block with this name.
   KvDbObjectId insert(const KvString& blockName, KvDbDatabase* source, bool preserveSourceDatabase = true);
-  // Inserts a block of `source`. Throws eBlockNotFound if it does not exist.
+  // Inserts a block of `source`. Throws eBlockNotFound if it does not exist, and eNoDatabase if it is an xref that is
+  // not loaded. To bring an xref itself, use wblockCloneObjects, if this drawing has no block of its name.
   KvDbObjectId insert(const KvString& sourceBlockName, const KvString& blockName, KvDbDatabase* source,
                       bool preserveSourceDatabase = true);
   // Inserts the model space of `source` into the current space. If `transform` does not scale uniformly, the entities

@@ -16,6 +16,7 @@
 #include "Files.h"
 #include "Ge/KvGePlane.h"
 #include "SameDrawings.h"
+#include "XRefMan.h"
 #include <cmath>
 
 namespace {
@@ -291,6 +292,16 @@ TEST_F(Copies, anInsertedBlockDoesNotContainItself) {
   addReference(sourceModel(), addBlock(source, L"Door"));
   EXPECT_EQ(errorCodeOf([&] { database->insert(L"House", source); }), eBlockConflict);
   EXPECT_TRUE(entitiesOf(house).empty());
+}
+
+TEST_F(Copies, anXrefThatIsNotLoadedDoesNotBecomeAnEmptyBlock) {
+  for (const KvDbDatabasePtr& drawing : {source, database})
+    KvDbXRefManExt::addNewXRefDefBlock(drawing, L"site.dwg", L"Site", false);
+  const DrawingImage before(database);
+  diary.taken();
+  EXPECT_EQ(errorCodeOf([&] { database->insert(L"Site", L"Site", source); }), eNoDatabase);
+  EXPECT_EQ(diary.taken(), "");
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(database)));
 }
 
 TEST_F(Copies, aDrawingIsInsertedAsABlockAndDefinedAnew) {

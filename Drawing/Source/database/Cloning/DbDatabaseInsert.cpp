@@ -242,8 +242,11 @@ void setBlockRedefinitionCallback(void (*callback)(KvDbBlockTableRecord*)) { g_r
 
 KvDbObjectId kvdbInsertAsNamedBlock(KvDbDatabase* destination, const KvString& blockName, KvDbObjectId sourceBlock,
                                     const KvDbInsertHook& beforeTranslation) {
-  if (const KvDbDatabase* shown = KvDbBlockTableRecordPtr(sourceBlock.safeOpenObject())->xrefDatabase())
+  if (const KvDbBlockTableRecordPtr block = sourceBlock.safeOpenObject();
+      const KvDbDatabase* shown = block->xrefDatabase())
     sourceBlock = shown->getModelSpaceId();
+  else if (implOf<KvDbBlockTableRecordImpl>(block)->isXref())
+    throw KvError(eNoDatabase, block->getName());
   KvDbObjectId id;
   runInsert(destination, blockName, sourceBlock.database(), [&] {
     id = defineBlock(destination, blockName, KvDbBlockTableRecordPtr(sourceBlock.safeOpenObject()), beforeTranslation);
