@@ -4,18 +4,10 @@
 #include "Files.h"
 #include "Objects/ReferencedIds.h"
 #include "Purging.h"
-#include "RealDrawings.h"
 #include "TestCopies.h"
 #include <functional>
 
 namespace {
-
-int numObjectsIn(const KvDbDatabase* drawing) {
-  int count = 0;
-  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing)->handleTree()); !it.done(); it.next())
-    count += !KvDbObjectId(it.getCurrentObjectId()).isEffectivelyErased();
-  return count;
-}
 
 class EachMonth : public Copies {
 protected:
@@ -52,6 +44,12 @@ protected:
     database->auditDatabase(&audit);
     EXPECT_EQ(audit.numErrors(), 0);
   }
+  int numObjects() const {
+    int count = 0;
+    for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database)->handleTree()); !it.done(); it.next())
+      count += !KvDbObjectId(it.getCurrentObjectId()).isEffectivelyErased();
+    return count;
+  }
   void insertAndShow(const KvChar* name) const { addReference(model(), database->insert(name, source)); }
 };
 
@@ -83,8 +81,8 @@ TEST_F(EachMonth, theNewDrawingTakesThePlaceOfTheFormerOne) {
       expectUndoableCopy(insert);
       expectGroups(numGroups);
       EXPECT_EQ(linesOf(KvDbSymUtil::getBlockId(L"Door", database)), std::vector<double>(2, month));
-      if (month == 1) numFirst = numObjectsIn(database);
-      EXPECT_EQ(numObjectsIn(database), numFirst);
+      if (month == 1) numFirst = numObjects();
+      EXPECT_EQ(numObjects(), numFirst);
       if (month % 4 == 0) database = throughFile(database, {month % 8 ? KvDb::kDwg : KvDb::kDxf});
     }
   }
@@ -99,62 +97,4 @@ TEST_F(EachMonth, aBlockThatIsFetchedAgainHasItsGroupsAgain) {
     });
     expectGroups(3);
   }
-}
-
-// Applications for buildings keep the defaults of each style as an entry without a name.
-TEST_F(EachMonth, entriesWithoutANameComeOnlyWithNewObjects) {
-  const auto entriesOf = [](const KvDbDatabase* drawing, const KvChar* name) -> KvDbDictionaryPtr {
-    const auto root = openAs<KvDbDictionary>(drawing->getNamedObjectsDictionaryId());
-    if (!root->has(name)) root->setAt(name, KvDbDictionary::createObject());
-    return openAs<KvDbDictionary>(root->getAt(name));
-  };
-  const auto pointTo = [](const KvDbXrecordPtr& record, const KvDbObjectId& id) {
-    EXPECT_EQ(record->setFromRbChain(KvResBuf::newRb(340, id)), eOk);
-    return record;
-  };
-  const std::function<void()> ways[] = {[&] { database->insert(KvGeMatrix3d(), source); },
-                                        [&] {
-                                          source->wblockCloneObjects({entitiesOf(sourceModel())[0]}, model(),
-                                                                     *KvDbIdMapping::createObject(), KvDb::kDrcIgnore);
-                                        }};
-  for (const auto& way : ways) {
-    database = services.createDatabase();
-    source = services.createDatabase();
-    KvDbObjectId user = addLine(sourceModel(), 1);
-    for (const KvUInt32 numStyles : {1u, 2u}) {
-      const KvDbObjectId defaults = entriesOf(source, L"Defaults")->setAt(L"*", KvDbXrecord::createObject()),
-                         style = entriesOf(source, L"Styles")
-                                     ->setAt(KvString().format(L"Style%u", numStyles),
-                                             pointTo(KvDbXrecord::createObject(), defaults));
-      pointTo(openAs(user)->createXrecord(KvString().format(L"Style%u", numStyles)), style);
-      for (int month = 1; month <= 3; ++month) {
-        expectUndoableCopy(way);
-        const KvDbDictionaryPtr styles = entriesOf(database, L"Styles");
-        EXPECT_EQ(styles->numEntries(), numStyles);
-        EXPECT_EQ(entriesOf(database, L"Defaults")->numEntries(), numStyles) << &way - ways << ", month " << month;
-        for (const KvDbDictionaryIterator& each : *styles)
-          EXPECT_EQ(KvDbXrecordPtr(each.getObject())->rbChain()->getObjectId(database)->ownerId(),
-                    entriesOf(database, L"Defaults")->objectId());
-      }
-    }
-  }
-}
-
-TEST_F(RealDrawings, doNotGrowWhatTheyAreInsertedIntoEachMonth) {
-  for (const char* extension : {".dwg", ".dxf"})
-    for (const RealDrawing& drawing : all(extension)) {
-      SCOPED_TRACE(drawing.name);
-      const KvDbDatabasePtr plan = services.createDatabase();
-      const KvDbObjectId model = plan->getModelSpaceId();
-      const std::string bytes = drawing.bytes();
-      std::vector<int> numObjects;
-      for (int month = 0; month < 3; ++month) {
-        plan->insert(KvGeMatrix3d(), services.readFile(streamOf(bytes).get()));
-        numObjects.push_back(numObjectsIn(plan));
-        for (const KvDbObjectId& id : KvDbBlockTableRecordPtr(model.safeOpenObject())->ids())
-          EXPECT_EQ(KvDbObjectPtr(id.safeOpenObject(KvDb::kForWrite))->erase(), eOk);
-        purgeAll(plan);
-      }
-      EXPECT_EQ(numObjects, std::vector<int>(3, numObjects[0]));
-    }
 }

@@ -76,9 +76,7 @@ public:
   void run(std::vector<KvDbObjectPtr>& dropped) {
     collectCopies();
     for (const Copy& copy : m_copies) settleWithOwners(copy.original);
-    settleReassigned();
-    if (!m_unnamed.empty()) settleUnnamed();
-    settleReassigned();
+    for (size_t i = 0; i < m_reassigned.size(); ++i) settle(KvDbObjectId(m_reassigned[i]));
     if (!m_hasDropped) return;
     for (const Copy& copy : m_copies)
       if (const KvDbIdPair pair = kvdbPairOf(m_idMap, copy.original);
@@ -87,7 +85,6 @@ public:
   }
 
 private:
-  using Stubs = std::unordered_set<KvDbStub*>;
   struct Copy {
     KvDbObjectId original;
     KvDbObjectPtr object;
@@ -137,7 +134,6 @@ private:
     const KvDbObjectId id = pair.value(), owner = ownerFor(pair);
     const KvDbObjectPtr copy = id.safeOpenObject(KvDb::kForWrite);
     if (!copy->isKvDbObjectIdsInFlux()) return;
-    if (!m_settlesUnnamed && isUnnamedEntry(pair, owner)) return void(m_unnamed.insert(original));
     const bool isOfExisting = !owner.isNull() && belongsToExisting(pair);
     if (owner.isNull() || isOfExisting)
       pair.setValue(counterpartWithin(owner, original));
@@ -149,11 +145,6 @@ private:
     pair.setOwnerXlated(true);
     m_idMap.assign(pair);
     if (!hasPlace) dropOwned(pair, !isOfExisting);
-  }
-
-  void settleReassigned() {
-    for (; m_numReassigned < m_reassigned.size(); ++m_numReassigned)
-      settle(KvDbObjectId(m_reassigned[m_numReassigned]));
   }
 
   // Drops what the dropped copy owns. If an existing dictionary is used in its place, that gets the entries instead,
@@ -177,48 +168,6 @@ private:
       if (pair.isCloned()) useDataOfExisting(pair);
       owned.append(kvdbOwnedIds(pair.key().safeOpenObject(KvDb::kForRead, true)));
     }
-  }
-
-  // --- entries without a name, to which named objects point. If the destination has all of these objects already,
-  // nothing would refer to the entry, and each copy operation would add it anew.
-
-  bool isUnnamedEntry(const KvDbIdPair& pair, const KvDbObjectId& owner) const {
-    if (pair.isPrimary() || !owner.objectClass()->isDerivedFrom(KvDbDictionary::desc())) return false;
-    const KvDbDictionaryPtr from = KvDbDictionary::cast(pair.key()->ownerId().openObject()), to = owner.openObject();
-    return !from.isNull() && from->nameAt(pair.key()).left(1) == L"*" && !to.isNull() && !to->isKvDbObjectIdsInFlux() &&
-           owner != m_idMap.destDb()->getGroupDictionaryId(false); // groups need their entities, not the reverse
-  }
-
-  void settleUnnamed() {
-    m_settlesUnnamed = true;
-    std::vector<KvDbObjectId> kept, dropped, unnamed;
-    for (const Copy& copy : m_copies)
-      if (m_unnamed.contains(copy.original))
-        unnamed.push_back(copy.original);
-      else
-        (kvdbPairOf(m_idMap, copy.original).isCloned() ? kept : dropped).push_back(copy.original);
-    const Stubs ofDropped = unnamedNeededBy(dropped);
-    for (const KvDbObjectId& id : unnamed)
-      if (!ofDropped.contains(id)) kept.push_back(id);
-    const Stubs ofKept = ofDropped.empty() ? Stubs() : unnamedNeededBy(kept);
-    for (const KvDbObjectId& id : unnamed) ofDropped.contains(id) && !ofKept.contains(id) ? drop(id) : settle(id);
-  }
-
-  Stubs unnamedNeededBy(std::vector<KvDbObjectId> users) const { // also through each other
-    Stubs needed;
-    for (size_t i = 0; i < users.size(); ++i)
-      if (const KvDbObjectPtr user = users[i].openObject(); !user.isNull())
-        (void)kvdbReferencedIds(user, [&](KvDb::ReferenceType kind, const KvDbObjectId& id) {
-          if (kind == KvDb::kHardPointerRef && m_unnamed.contains(id) && needed.insert(id).second) users.push_back(id);
-          return false;
-        });
-    return needed;
-  }
-
-  void drop(const KvDbObjectId& original) {
-    const KvDbIdPair pair(original, KvDbObjectId(), false, true, false);
-    m_idMap.assign(pair);
-    dropOwned(pair, false);
   }
 
   // --- data that applications keep in the extension dictionary of an object. Existing objects keep theirs as they are;
@@ -276,10 +225,8 @@ private:
   std::vector<KvDbReplaced>& m_replaced;
   std::deque<Copy> m_copies;
   std::vector<KvDbObjectId> m_chain, m_reassigned;
-  size_t m_numReassigned = 0; // that have been settled
-  Stubs m_metOwners, m_gone;  // ownership in damaged files can be cyclic
-  Stubs m_unnamed;
-  bool m_settlesUnnamed = false, m_hasDropped = false;
+  std::unordered_set<KvDbStub*> m_metOwners, m_gone; // ownership in damaged files can be cyclic
+  bool m_hasDropped = false;
 };
 
 // Under such names, drawings store properties of the record itself, as "AcDb..." or "ADSK_...". All others have been
