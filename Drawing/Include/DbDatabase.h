@@ -203,7 +203,7 @@ public:
   // coordinate system.
   KvSmartPtr<KvDbDatabase> wblock(); // all layouts
   // Exports the entities of a block to model space, or to paper space if the block is a paper space. Throws
-  // eDifferentDatabase if it belongs to another drawing.
+  // eDifferentDatabase if it belongs to another drawing, and eNoDatabase if it is an xref that is not loaded.
   KvSmartPtr<KvDbDatabase> wblock(KvDbObjectId block);
   // `basePoint` is in the current UCS. Throws eWrongObjectType if an id belongs to another drawing, or an object is
   // neither an entity nor part of every new drawing, for example an xrecord.

@@ -294,12 +294,13 @@ TEST_F(Copies, anInsertedBlockDoesNotContainItself) {
   EXPECT_TRUE(entitiesOf(house).empty());
 }
 
-TEST_F(Copies, anXrefThatIsNotLoadedDoesNotBecomeAnEmptyBlock) {
+TEST_F(Copies, anXrefThatIsNotLoadedDoesNotBecomeAnEmptyBlockOrDrawing) {
   for (const KvDbDatabasePtr& drawing : {source, database})
     KvDbXRefManExt::addNewXRefDefBlock(drawing, L"site.dwg", L"Site", false);
   const DrawingImage before(database);
   diary.taken();
   EXPECT_EQ(errorCodeOf([&] { database->insert(L"Site", L"Site", source); }), eNoDatabase);
+  EXPECT_EQ(errorCodeOf([&] { (void)source->wblock(KvDbSymUtil::getBlockId(L"Site", source)); }), eNoDatabase);
   EXPECT_EQ(diary.taken(), "");
   EXPECT_TRUE(sameDrawings(before, DrawingImage(database)));
 }

@@ -37,7 +37,9 @@ protected:
     EXPECT_EQ(groups->numEntries(), number);
     for (const KvDbDictionaryIterator& group : *groups)
       (void)kvdbReferencedIds(group.getObject(), [&](KvDb::ReferenceType kind, const KvDbObjectId& member) {
-        EXPECT_TRUE(kind != KvDb::kHardPointerRef || !member.isEffectivelyErased()) << group.name().toUtf8();
+        if (kind != KvDb::kHardPointerRef) return false;
+        EXPECT_FALSE(member.isEffectivelyErased()) << group.name().toUtf8();
+        EXPECT_TRUE(look(member)->hasPersistentReactor(group.objectId())) << group.name().toUtf8();
         return false;
       });
     KvDbAuditInfo audit;
@@ -96,5 +98,16 @@ TEST_F(EachMonth, aBlockThatIsFetchedAgainHasItsGroupsAgain) {
       database->insert(L"Partner", source);
     });
     expectGroups(3);
+  }
+}
+
+TEST_F(EachMonth, aBlockThatIsThereAlreadyGetsItsGroupOnce) {
+  const KvDbObjectId door = addBlock(database, L"Door");
+  for (int i = 0; i < 2; ++i) addLine(door, 1);
+  for (int month = 1; month <= 3; ++month) {
+    receive(month);
+    expectUndoableCopy([&] { database->insert(L"Partner", source); });
+    expectGroups(3);
+    EXPECT_EQ(linesOf(door), std::vector<double>(2, 1));
   }
 }

@@ -176,6 +176,9 @@ void kvdbCloneGroups(KvDbIdMapping& idMap, const KvDbObjectIdArray& leaving) {
       continue;
     places.makeRoomFor(entry.name());
     kvdbWblockCloneDependency(entry.objectId(), idMap);
+    const KvDbObjectId copy = kvdbPairOf(idMap, entry.objectId()).value();
+    for (const KvDbObjectId& id : members) // entities of existing blocks are not copied, but join the group
+      if (!isCopied(id)) kvdbOpenDespiteLock(kvdbPairOf(idMap, id).value())->addPersistentReactor(copy);
   }
 }
 

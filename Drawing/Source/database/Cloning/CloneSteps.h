@@ -94,6 +94,8 @@ void kvdbTransformAssocNetCloneCtx(KvDbDatabase* database, const KvGeMatrix3d& t
 // Moves everything in the model space of a copied drawing. The views and the location on the earth follow.
 void kvdbMoveModel(KvDbDatabase* drawing, const KvGeMatrix3d& move);
 
+// The drawing that an xref shows; null for all other blocks. Throws eNoDatabase if the xref is not loaded.
+KvDbDatabase* kvdbShownDrawing(const KvDbBlockTableRecord* block);
 // Inserts a block under the given name. `beforeTranslation` may copy more objects before the ids are translated.
 using KvDbInsertHook = std::function<void(KvDbIdMapping&)>;
 KvDbObjectId kvdbInsertAsNamedBlock(KvDbDatabase* destination, const KvString& blockName, KvDbObjectId sourceBlock,

@@ -240,13 +240,16 @@ KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const 
 
 void setBlockRedefinitionCallback(void (*callback)(KvDbBlockTableRecord*)) { g_redefinitionCallback = callback; }
 
+KvDbDatabase* kvdbShownDrawing(const KvDbBlockTableRecord* block) {
+  if (!implOf<KvDbBlockTableRecordImpl>(block)->isXref()) return nullptr;
+  if (KvDbDatabase* shown = block->xrefDatabase()) return shown;
+  throw KvError(eNoDatabase, block->getName());
+}
+
 KvDbObjectId kvdbInsertAsNamedBlock(KvDbDatabase* destination, const KvString& blockName, KvDbObjectId sourceBlock,
                                     const KvDbInsertHook& beforeTranslation) {
-  if (const KvDbBlockTableRecordPtr block = sourceBlock.safeOpenObject();
-      const KvDbDatabase* shown = block->xrefDatabase())
+  if (const KvDbDatabase* shown = kvdbShownDrawing(KvDbBlockTableRecordPtr(sourceBlock.safeOpenObject())))
     sourceBlock = shown->getModelSpaceId();
-  else if (implOf<KvDbBlockTableRecordImpl>(block)->isXref())
-    throw KvError(eNoDatabase, block->getName());
   KvDbObjectId id;
   runInsert(destination, blockName, sourceBlock.database(), [&] {
     id = defineBlock(destination, blockName, KvDbBlockTableRecordPtr(sourceBlock.safeOpenObject()), beforeTranslation);

@@ -254,7 +254,7 @@ KvDbDatabasePtr KvDbDatabase::wblock() {
 KvDbDatabasePtr KvDbDatabase::wblock(KvDbObjectId blockId) {
   const KvDbBlockTableRecordPtr block = blockId.safeOpenObject();
   if (block->database() != this) throw KvError(eDifferentDatabase);
-  if (KvDbDatabase* shown = block->xrefDatabase()) {
+  if (KvDbDatabase* shown = kvdbShownDrawing(block)) {
     const KvDbDatabasePtr copy = shown->wblock(shown->getModelSpaceId());
     copy->setINSBASE(kvdbFiniteOr0(block->origin()));
     copy->clearUndo();
