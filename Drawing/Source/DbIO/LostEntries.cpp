@@ -22,8 +22,9 @@ KvString ownNameOf(const KvDbObject* object) {
   return KvString();
 }
 
-// Dictionaries of named objects are recognised by the class of their first entry.
-KvString keyByContent(const KvDbDictionary* dictionary) {
+} // namespace
+
+KvString kvdbKeyByContent(const KvDbObject* entry) {
   const std::pair<const KvChar*, KvString> keys[] = {{L"AcDbLayout", ACAD_LAYOUT},
                                                      {L"AcDbPlotSettings", ACAD_PLOTSETTINGS},
                                                      {L"AcDbPlaceHolder", ACAD_PLOTSTYLENAME},
@@ -35,23 +36,30 @@ KvString keyByContent(const KvDbDictionary* dictionary) {
                                                      {L"AcDbScale", ACAD_SCALELIST},
                                                      {L"AcDbTableStyle", ACAD_TABLESTYLE_DICT},
                                                      {L"AcDbMLeaderStyle", ACAD_MLEADERSTYLE},
+                                                     {L"AcDbDetailViewStyle", ACAD_DETAILVIEWSTYLE_DICT},
+                                                     {L"AcDbSectionViewStyle", ACAD_SECTIONVIEWSTYLE_DICT},
                                                      {L"AcDbDictionaryVar", L"AcDbVariableDictionary"}};
-  const KvDbDictionaryIteratorPtr entries = dictionary->newIterator();
-  const KvDbObjectPtr first = entries->done() ? nullptr : entries->getObject();
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(entry);
+  const KvDbDictionaryIteratorPtr entries = dictionary.isNull() ? nullptr : dictionary->newIterator();
+  const KvDbObjectPtr first = entries.isNull() || entries->done() ? nullptr : entries->getObject();
   for (const auto& [className, key] : keys)
     if (!first.isNull() && first->isA()->name() == className) return key;
   return KvString();
 }
 
-} // namespace
-
-void kvdbEnterLost(const KvDbObjectId& dictionaryId, KvDbObject* entry) {
+void kvdbEnterLost(const KvDbObjectId& dictionaryId, KvDbObject* entry, KvString key) {
   KvDbDatabase* drawing = dictionaryId.database();
-  const KvDbDictionaryPtr dictionary = dictionaryId.safeOpenObject(KvDb::kForWrite),
-                          inner = KvDbDictionary::cast(entry);
+  const KvDbDictionaryPtr dictionary = dictionaryId.safeOpenObject(KvDb::kForWrite);
   const bool isRoot = dictionaryId == drawing->getNamedObjectsDictionaryId();
-  KvString key = isRoot && !inner.isNull() ? keyByContent(inner) : ownNameOf(entry);
+  const KvString standardKey = isRoot ? kvdbKeyByContent(entry) : KvString();
+  if (key.isEmpty()) key = standardKey.isEmpty() ? ownNameOf(entry) : standardKey;
+  // The damage may have put another object under the key, or none.
+  const KvDbObjectPtr rival = dictionary->getAt(key, KvDb::kForWrite);
+  const bool isMisplaced = key == standardKey && kvdbKeyByContent(rival) != key;
+  if (!key.isEmpty() && (rival.isNull() || isMisplaced)) dictionary->remove(key);
   if (key.isEmpty() || dictionary->has(key)) key = kvDbGenerateName(entry->objectId(), drawing->appServices());
   dictionary->setAt(key, entry);
+  if (!rival.isNull() && rival->ownerId() == dictionaryId && !dictionary->has(rival->objectId()))
+    kvdbEnterLost(dictionaryId, rival);
   if (isRoot) KvDbDrawingDictionaries::of(drawing).forgetStandardDictionaries();
 }

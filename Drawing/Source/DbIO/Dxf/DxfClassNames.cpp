@@ -2,7 +2,7 @@
 
 #include "DbClassList.h"
 #include "DbDwgClassMap.h"
-#include "DbObject.h"
+#include "DbDictionary.h"
 #include "KvRxDictionary.h"
 #include "KvRxInit.h"
 #include "ProxyClass.h"
@@ -52,6 +52,15 @@ KvRxClass* classByMarks(const KvDxfTextFiler& filer, const std::vector<KvRxClass
   return furthest;
 }
 
+KvString lastMark(const KvDxfTextFiler& filer) { // of the current object; empty if it has none
+  KvString mark;
+  filer.lookAhead([&](const KvDxfGroup& group) {
+    if (group.code == 100) mark = filer.textOf(group);
+    return false;
+  });
+  return mark;
+}
+
 bool couldNameAClass(std::string_view name) {
   const auto isLetter = [](char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; };
   const auto isAllowed = [&](char c) { return isLetter(c) || (c >= '0' && c <= '9') || c == '_' || c == '-'; };
@@ -86,11 +95,7 @@ const std::vector<KvRxClass*>* KvDxfClassNames::candidates(std::string_view name
 
 KvRxClass* KvDxfClassNames::addUndeclared(const KvDxfTextFiler& filer, bool isEntity) {
   const std::string_view dxfName = filer.item().word();
-  KvString mark;
-  filer.lookAhead([&](const KvDxfGroup& group) {
-    if (group.code == 100) mark = filer.textOf(group);
-    return false;
-  });
+  const KvString mark = lastMark(filer);
   if (!couldNameAClass(dxfName) || (mark.isEmpty() && !isEntity)) return nullptr;
   const auto isFree = [&](const KvString& name) {
     return !name.isEmpty() && !kvdbClassByName(name) && kvDbGetClassAt(filer.database(), name).isNull();
@@ -108,6 +113,11 @@ KvRxClass* KvDxfClassNames::addUndeclared(const KvDxfTextFiler& filer, bool isEn
   m_classes[std::string(dxfName)] = {listed};
   m_undeclared.insert(listed);
   return listed;
+}
+
+KvRxClass* KvDxfClassNames::dictionaryByMark(const KvDxfTextFiler& filer) {
+  KvRxClass* cls = kvdbClassByName(lastMark(filer));
+  return cls && cls->isDerivedFrom(KvDbDictionary::desc()) ? cls : nullptr;
 }
 
 KvRxClass* KvDxfClassNames::anyNamed(std::string_view name) const {

@@ -8,6 +8,7 @@
 #include "DxfHeader.h"
 #include "DxfOutline.h"
 #include "DbBlockTableRecord.h"
+#include <map>
 #include <set>
 #include <unordered_set>
 
@@ -71,7 +72,20 @@ private:
   void recoverEntity(const KvDbObjectId& surrounding); // the block in which it stands, if any
   void recoverBetweenBlocks();
   void skipOrphan();
+
+  // --- damaged dictionaries; see DxfLostDictionaries.cpp
+  struct DictionaryEntry {
+    KvDbObjectId id;
+    KvString key; // empty if it is lost
+  };
+  using EntriesByOwner = std::map<KvUInt64, std::vector<DictionaryEntry>>; // by the handle of their dictionary
+  std::map<KvUInt64, KvString> keysInText() const;                         // by the handles of the entries
+  EntriesByOwner entriesByOwner() const;
+  KvDbObjectId missingRoot(const EntriesByOwner& entries);
+  void dropListed(EntriesByOwner& entriesByOwner) const;
+  void replaceDictionary(const KvDbObjectId& id);
   void recoverDictionaries();
+  void correctKeys(const KvDbObjectId& root);
   void placeDictionaries();
 
   // --- objects

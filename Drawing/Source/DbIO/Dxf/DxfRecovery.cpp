@@ -1,17 +1,12 @@
 // What a recovery does about records whose surroundings in the file are lost.
 #include "DxfLoader.h"
 
-#include "../LostEntries.h"
 #include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbBlockTable.h"
-#include "DbDictionary.h"
 #include "DbObjectName.h"
-#include "DbPlaceHolder.h"
-#include "Dictionaries/DbDrawingDictionaries.h"
 #include "Objects/ReferenceCheck.h"
 #include "DbHostAppServices.h"
-#include <map>
 
 template<class Look> void KvDxfFileLoader::lookAt(size_t record, Look look) const {
   KvDxfGroup group;
@@ -158,42 +153,4 @@ KvDbObjectId KvDxfFileLoader::blockWithoutBegin() {
 void KvDxfFileLoader::skipOrphan() {
   damaged(m_lines.errorAt(m_filer.tell(), L"the owner of the record is lost"), nameOfRecordAt(m_filer.tell()));
   m_filer.skipNextRecord();
-}
-
-// --- dictionaries
-
-// Creates new dictionaries in place of the lost ones to which objects belong.
-void KvDxfFileLoader::recoverDictionaries() {
-  std::map<KvDbStub*, std::vector<KvDbObjectId>> entries;
-  for (const KvDbObjectId& id : m_nonGraphical)
-    if (const KvDbObjectId owner = id->ownerId(); !id.isErased() && !owner.isNull() && !owner.isValid())
-      if (const KvDbObjectPtr object = id.safeOpenObject();
-          object->hasPersistentReactor(owner) && !object->isKindOf(KvDbPlaceHolder::desc()))
-        entries[owner].push_back(id);
-  KvDbHardOwnershipId& root = KvDbDrawingDictionaries::of(database()).namedObjectsDictionaryId();
-  for (const auto& [stub, ids] : entries) {
-    const KvDbObjectId id = stub;
-    const KvDbDictionaryPtr dictionary = KvDbDictionary::createObject();
-    bind(dictionary, id);
-    m_open.push_back(dictionary);
-    closeObjects();
-    composeLater(id);
-    damaged(KvError(L"A dictionary is lost"), kvDbGetObjectIdName(id), msgReplaced);
-    const auto isDictionary = [](const KvDbObjectId& each) { return each.objectClass() == KvDbDictionary::desc(); };
-    if (root.isNull() && std::ranges::all_of(ids, isDictionary)) root = id;
-    m_newDictionaries.push_back(id);
-    for (const KvDbObjectId& entry : ids) kvdbEnterLost(id, entry.safeOpenObject(KvDb::kForWrite));
-  }
-  m_nonGraphical.insert(m_nonGraphical.end(), m_newDictionaries.begin(), m_newDictionaries.end());
-}
-
-// After all others have found their owners.
-void KvDxfFileLoader::placeDictionaries() {
-  KvDbHardOwnershipId& root = KvDbDrawingDictionaries::of(database()).namedObjectsDictionaryId();
-  if (root.isNull() && !m_newDictionaries.empty()) root = database()->addKvDbObject(KvDbDictionary::createObject());
-  for (const KvDbObjectId& id : m_newDictionaries)
-    if (id != root && id->ownerId().isErased()) kvdbEnterLost(root, id.safeOpenObject(KvDb::kForWrite));
-  for (const KvDbObjectId& id : m_nonGraphical)
-    if (!id.isErased() && id->isObjectEffectivelyErased())
-      damaged(KvError(L"The owner of the object is lost"), kvDbGetObjectIdName(id));
 }

@@ -299,7 +299,7 @@ KvResult KvDbDictionary::dxfInFields(KvDbDxfFiler* pFiler) {
     case 280: impl->m_isHard = pFiler->rdInt8() != 0; break;
     case 281: impl->m_mergeStyle = static_cast<KvDb::DuplicateRecordCloning>(pFiler->rdUInt8()); break;
     case 350:
-    case 360: impl->append(name, pFiler->rdObjectId()); break;
+    case 360: impl->append(std::exchange(name, KvString()), pFiler->rdObjectId()); break;
     default: pFiler->reportUnknownGroup();
     }
   }

@@ -10,12 +10,15 @@
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
 #include "DbLine.h"
+#include "DbNames.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbSun.h"
 #include "DbSymUtl.h"
 #include "DbText.h"
+#include "DbXrecord.h"
 #include "ResBuf.h"
+#include "SameDrawings.h"
 #include "TestDxf.h"
 
 namespace {
@@ -510,4 +513,46 @@ TEST_F(DxfFiles, withoutTheirFirstBlockKeepTheirTextsInARecovery) {
     const KvDbDatabasePtr drawing = services.recoverFile(streamOf(text).get());
     EXPECT_FALSE(KvDbSymUtil::getLayerId(L"W\u00E4nde", drawing).isNull()) << version;
   }
+}
+
+// The first dictionary in the file is that of the named objects, which name it as their owner.
+TEST_F(DxfFiles, bringNamedObjectsBackWhenTheirDictionaryIsDamaged) {
+  const auto keysOf = [](const KvDbDatabase* drawing) {
+    return openAs<KvDbDictionary>(drawing->getNamedObjectsDictionaryId());
+  };
+  const KvDbPlotSettingsPtr pageSetup = KvDbPlotSettings::createObject();
+  pageSetup->setPlotSettingsName(L"A3");
+  openAs<KvDbDictionary>(database->getPlotSettingsDictionaryId(true))->setAt(L"A3", pageSetup);
+  keysOf(database)->setAt(L"Order", KvDbXrecord::createObject());
+  const std::string file = fileOf(database, {KvDb::kDxf});
+  const KvDbDatabasePtr sound = read(file);
+  const auto handleOf = [&](const KvChar* key) { return keysOf(sound)->getAt(key).getHandle().ascii().toUtf8(); };
+  const std::string root = sound->getNamedObjectsDictionaryId().getHandle().ascii().toUtf8(),
+                    layouts = handleOf(ACAD_LAYOUT);
+  const size_t begin = file.find("0\r\nDICTIONARY", file.find("\r\nOBJECTS"));
+  const std::pair<std::string, std::string> cases[] = {
+      {"0 DICTIONARY|", "0 DICXXXNARY|"},
+      {"0 DICTIONARY|", "0|"},
+      {"5 " + root + "|", "5 FFF|"},
+      {"330 0|", "330 " + layouts + "|"},
+      {"100 AcDbDictionary|", "100 AcDbXXXtionary|"},
+      {"3 ACAD_LAYOUT|", "X ACAD_LAYOUT|"},
+      {"3 ACAD_LAYOUT|", "3 ACXX_LAYOUT|"},
+      {"3 ACAD_LAYOUT|", "9 ACAD_LAYOUT|"},
+      {"350 " + layouts + "|", "350 X|"},
+      {"350 " + layouts + "|", "350 " + handleOf(ACAD_MATERIAL_DICT) + "|"}};
+  for (const auto& [groups, damaged] : cases) {
+    SCOPED_TRACE(damaged);
+    std::string text = file;
+    text.replace(text.find(dxf(groups), begin), dxf(groups).size(), dxf(damaged));
+    KvDbAuditInfo audit;
+    EXPECT_TRUE(sameDrawings(sound, services.recoverFile(streamOf(text).get(), &audit)));
+    EXPECT_GT(audit.numErrors(), 0);
+    asserted(""); // readers assert on what no writer writes
+  }
+  std::string text = file; // without it
+  text.erase(begin, text.find("0\r\nDICTIONARY", begin + 1) - begin);
+  const KvDbDatabasePtr drawing = services.recoverFile(streamOf(text).get());
+  for (const KvChar* key : {L"ACAD_LAYOUT", L"ACAD_PLOTSETTINGS", L"ACAD_MATERIAL", L"ACAD_MLINESTYLE"})
+    EXPECT_EQ(keysOf(drawing)->getAt(key).getHandle(), keysOf(sound)->getAt(key).getHandle()) << key;
 }

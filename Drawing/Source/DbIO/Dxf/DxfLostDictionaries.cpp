@@ -1,0 +1,158 @@
+// What a recovery does about damaged dictionaries. Their entries name them as their owner, and what is left of their
+// text has keys.
+#include "DxfLoader.h"
+
+#include "../LostEntries.h"
+#include "DbDictionary.h"
+#include "DbObjectName.h"
+#include "DbPlaceHolder.h"
+#include "Dictionaries/DbDictionaryImpl.h"
+#include "Dictionaries/DbDrawingDictionaries.h"
+#include "Objects/ReferenceCheck.h"
+#include <algorithm>
+
+std::map<KvUInt64, KvString> KvDxfFileLoader::keysInText() const {
+  std::map<KvUInt64, KvString> keys;
+  KvDxfGroup key, entry;
+  KvUInt64 handle = 0;
+  for (const KvDxfOutline::Part& part : m_outline.sections) {
+    if (part.name != "OBJECTS") continue;
+    const auto [begin, end] = part.stretch;
+    for (size_t place = begin; (place = m_lines.nextRecord(place, end, "3")) < end; ++place) try {
+        if (m_lines.read(place, end, key) && m_lines.read(key.end, end, entry) &&
+            (entry.code == 350 || entry.code == 360) && KvDxfLines::isHandle(entry.word(), handle))
+          keys.try_emplace(handle, m_filer.textOf(key));
+      } catch (const KvError&) { // one of them is damaged
+      }
+  }
+  return keys;
+}
+
+// Unlike the extension dictionary of an object, an entry has a key, or its owner as a reactor. Placeholders are not
+// restored without their keys, since only these have a meaning.
+KvDxfFileLoader::EntriesByOwner KvDxfFileLoader::entriesByOwner() const {
+  const std::map<KvUInt64, KvString> keys = keysInText();
+  EntriesByOwner entries;
+  for (const KvDbObjectId& id : m_nonGraphical) {
+    const KvDbObjectId owner = id->ownerId();
+    const KvDbObjectPtr object = owner.isNull() ? nullptr : id.openObject();
+    if (object.isNull()) continue;
+    if (const auto key = keys.find(id.getHandle()); key != keys.end())
+      entries[owner.getHandle()].push_back({id, key->second});
+    else if (object->hasPersistentReactor(owner) && !object->isKindOf(KvDbPlaceHolder::desc()))
+      entries[owner.getHandle()].push_back({id, KvString()});
+  }
+  return entries;
+}
+
+// The dictionary of named objects has most of the others among its entries. Returns 0 if none has any.
+static KvUInt64 likelyRoot(const auto& entriesByOwner) {
+  KvUInt64 root = 0;
+  std::ptrdiff_t most = 0;
+  for (const auto& [owner, entries] : entriesByOwner) {
+    const auto isDictionary = [](const auto& entry) { return entry.id.objectClass() == KvDbDictionary::desc(); };
+    if (const auto count = std::ranges::count_if(entries, isDictionary); count > most) root = owner, most = count;
+  }
+  return root;
+}
+
+// Returns the id of the dictionary of named objects if the drawing has none. The damage may also have changed the
+// handle by which its entries know it, or its own owner.
+KvDbObjectId KvDxfFileLoader::missingRoot(const EntriesByOwner& entries) {
+  const KvUInt64 handle = likelyRoot(entries);
+  if (handle == 0) return KvDbObjectId();
+  const KvDbObjectId likely = database()->getKvDbObjectId(handle);
+  KvDbHardOwnershipId& root = KvDbDrawingDictionaries::of(database()).namedObjectsDictionaryId();
+  if (!root.isNull() && !likely.isValid() && !entries.contains(root.getHandle())) {
+    forseErasing(root);
+    root.setNull();
+  }
+  if (!root.isNull()) return KvDbObjectId();
+  if (kvdbRefersTo(likely, KvDbDictionary::desc())) {
+    likely->setOwnerId(KvDbObjectId());
+    root = likely;
+    damaged(KvError(eInvalidOwner), kvDbGetObjectIdName(likely), msgCorrected);
+  }
+  return likely;
+}
+
+// Removes the entries that a dictionary lists.
+void KvDxfFileLoader::dropListed(EntriesByOwner& entriesByOwner) const {
+  std::unordered_set<KvDbStub*> listed;
+  const auto note = [&](const KvDbObjectId& id) {
+    const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject());
+    if (dictionary.isNull()) return;
+    for (const auto it = KvDbDictionaryImpl::newIterator(dictionary, KvRx::kDictSorted, false); !it->done(); it->next())
+      listed.insert(it->objectId());
+  };
+  note(database()->getNamedObjectsDictionaryId());
+  std::ranges::for_each(m_nonGraphical, note);
+  for (auto& [owner, entries] : entriesByOwner)
+    std::erase_if(entries, [&](const DictionaryEntry& entry) { return listed.contains(entry.id); });
+  std::erase_if(entriesByOwner, [](const auto& each) { return each.second.empty(); });
+}
+
+void KvDxfFileLoader::replaceDictionary(const KvDbObjectId& id) {
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::createObject();
+  bind(dictionary, id);
+  m_open.push_back(dictionary);
+  closeObjects();
+  composeLater(id);
+  damaged(KvError(L"A dictionary is lost"), kvDbGetObjectIdName(id), msgReplaced);
+  m_newDictionaries.push_back(id);
+}
+
+// Gives the entries back to the dictionaries that have lost them, and replaces lost dictionaries.
+void KvDxfFileLoader::recoverDictionaries() {
+  EntriesByOwner lost = entriesByOwner();
+  const KvDbObjectId lostRoot = missingRoot(lost);
+  KvDbHardOwnershipId& root = KvDbDrawingDictionaries::of(database()).namedObjectsDictionaryId();
+  dropListed(lost);
+  for (const auto& [owner, entries] : lost) {
+    const KvDbObjectId id = database()->getKvDbObjectId(owner);
+    if (!id.isValid())
+      replaceDictionary(id);
+    else if (kvdbRefersTo(id, KvDbDictionary::desc()))
+      damaged(KvError(L"A dictionary has lost entries"), kvDbGetObjectIdName(id), msgCorrected);
+    else
+      continue;
+    if (id == lostRoot) root = id; // before its entries are added, whose keys depend on it
+    for (const DictionaryEntry& entry : entries) kvdbEnterLost(id, entry.id.safeOpenObject(KvDb::kForWrite), entry.key);
+  }
+  if (!root.isNull()) correctKeys(root);
+  m_nonGraphical.insert(m_nonGraphical.end(), m_newDictionaries.begin(), m_newDictionaries.end());
+}
+
+static bool isAlmost(KvString text, KvString wanted) {
+  constexpr int kMostWrong = 3;
+  text.makeUpper(), wanted.makeUpper(); // as in files from AC1014
+  if (text.getLength() != wanted.getLength()) return false;
+  int numWrong = 0;
+  for (int i = 0; i < text.getLength(); ++i) numWrong += text[i] != wanted[i];
+  return numWrong <= kMostWrong;
+}
+
+// With a wrong or missing key, a dictionary of named objects would be replaced by a new one.
+void KvDxfFileLoader::correctKeys(const KvDbObjectId& root) {
+  const KvDbDictionaryPtr dictionary = root.safeOpenObject(KvDb::kForWrite);
+  std::vector<std::pair<KvString, KvString>> wrong;
+  for (KvDbDictionaryIterator& entry : *dictionary)
+    if (const KvString key = kvdbKeyByContent(entry.getObject()), found = entry.name();
+        !key.isEmpty() && !dictionary->has(key) && (found.isEmpty() || isAlmost(found, key)))
+      wrong.emplace_back(found, key);
+  for (const auto& [found, key] : wrong)
+    if (dictionary->setName(found, key))
+      damaged(KvError(L"The key \"" + found + L"\" is wrong"), kvDbGetObjectIdName(dictionary->getAt(key)),
+              msgCorrected);
+}
+
+// After all others have found their owners.
+void KvDxfFileLoader::placeDictionaries() {
+  KvDbHardOwnershipId& root = KvDbDrawingDictionaries::of(database()).namedObjectsDictionaryId();
+  if (root.isNull() && !m_newDictionaries.empty()) root = database()->addKvDbObject(KvDbDictionary::createObject());
+  for (const KvDbObjectId& id : m_newDictionaries)
+    if (id != root && id->ownerId().isErased()) kvdbEnterLost(root, id.safeOpenObject(KvDb::kForWrite));
+  for (const KvDbObjectId& id : m_nonGraphical)
+    if (!id.isErased() && id->isObjectEffectivelyErased())
+      damaged(KvError(L"The owner of the object is lost"), kvDbGetObjectIdName(id));
+}
