@@ -3,7 +3,8 @@
 // file, without interpreting them. These data can only be written to a file of the same format and version (for DXF,
 // also of a newer one). Saving to any other file omits the object and reports a warning to the application. The same
 // applies to entities that the library does not interpret, such as hatches and dimensions, although these are not
-// proxies but objects of their own classes.
+// proxies but objects of their own classes. A proxy from a DXF file also owns the attributes or vertices that follow it
+// there, and refers to the block and the text style that its data name.
 //
 // The two classes are implemented in the entity module. Transforming or exploding a proxy returns eNotImplemented, and
 // getGeomExtents returns eInvalidExtents. Erasing returns eCannotBeErased if the original class does not permit it.

@@ -3,10 +3,8 @@
 #include "DbClassList.h"
 #include "Database/DbDatabaseState.h"
 #include "DbIOModule.h"
-#include "Files/IdsInFiles.h"
 #include "ProxyClass.h"
 #include "Unread.h"
-#include <algorithm>
 
 namespace {
 
@@ -37,21 +35,14 @@ public:
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override {
     const bool isKnown = !original().isNull() && kvdbClassByName(original()->name());
-    if (!isKnown || kvdbIOModule()->resurrect(object) != eOk) Base::composeForLoad(object, type, version, auditInfo);
+    if (isKnown && kvdbIOModule()->resurrect(object) == eOk) return;
+    Base::composeForLoad(object, type, version, auditInfo);
+    if (this->isEntity()) kvdbFindNamedRecords(this->database(), *this->m_stuff);
   }
 
 private:
   const KvSmartPtr<KvRxClass>& original() const { return this->m_stuff->representedClass; }
 };
-
-// A table refers to its block by name, as a block reference does, and by handle. The name may have changed since the
-// file was read.
-void updateBlockNameOfTable(const KvDbDxfFiler* filer, std::vector<KvUnreadGroup>& groups) {
-  const auto find = [&](int code) { return std::ranges::find(groups, code, &KvUnreadGroup::code); };
-  const auto name = find(2), handle = find(343);
-  if (name == groups.end() || handle == groups.end()) return;
-  if (const KvString present = kvdbNameForFiler(filer, handle->id); !present.isEmpty()) name->text = present;
-}
 
 template<class Unread> class Proxy : public Unread {
   KvResult subErase(bool erasing) override {
@@ -66,10 +57,12 @@ template<class Unread> class Proxy : public Unread {
     if (isWrappedInDxf(stuff)) return kvdbDxfOutWrapped(filer, stuff);
     // the original file did not contain a marker
     if (stuff.dwgVersion <= KvDb::vAC12) filer->wrSubclassMarker(stuff.representedClass->name());
-    if (stuff.representedClass->dxfName() != L"ACAD_TABLE") return Unread::dxfOutUnread(filer, stuff);
-    std::vector<KvUnreadGroup> groups = kvdbUnreadGroups(stuff);
-    updateBlockNameOfTable(filer, groups);
-    for (const KvUnreadGroup& group : groups) group.dxfOut(filer);
+    for (const KvUnreadGroup& group : kvdbUnreadGroupsFor(filer, stuff)) group.dxfOut(filer);
+  }
+  void dxfOut(KvDbDxfFiler* filer) const override {
+    Unread::dxfOut(filer);
+    if (!filer->isFile()) return;
+    for (const KvDbObjectId& part : kvdbUnreadParts(*this->record()->m_stuff)) part.safeOpenObject()->dxfOut(filer);
   }
 };
 

@@ -1,5 +1,6 @@
 #include "ProxyConversion.h"
 
+#include "Blocks/EntityContainer.h"
 #include "Classes/UnreadData.h"
 #include "DbClassList.h"
 #include "Database/DbDatabaseState.h"
@@ -44,7 +45,7 @@ KvResult readFromGroups(KvDbObject* object, const KvProxyStuff& stuff) {
   KvDxfTextFiler filer(&controller);
   KvDxfOutput output;
   filer.openW(output);
-  for (const KvUnreadGroup& group : kvdbUnreadGroups(stuff)) group.dxfOut(&filer);
+  for (const KvUnreadGroup& group : kvdbUnreadGroupsFor(&filer, stuff)) group.dxfOut(&filer);
   filer.wrString(0, L"EOF");
   const KvSmartPtr<KvMemoryStream> text = KvMemoryStream::createNew();
   output.moveTo(text);
@@ -52,6 +53,18 @@ KvResult readFromGroups(KvDbObject* object, const KvProxyStuff& stuff) {
   lines.load(text);
   filer.openR(lines, {lines.begin(), lines.end()}, "EOF");
   return object->dxfInFields(&filer);
+}
+
+// From a DXF file, the proxy has the attributes or vertices that followed it. Returns null if the object has none.
+KvEntitySeqEndContainer* takeParts(KvDbObject* object, const KvProxyStuff& stuff) {
+  auto* list = dynamic_cast<KvEntitySeqEndContainer*>(KvDbSystemInternals::getImpl(object)->entContainer());
+  const std::vector<KvDbObjectId> parts = list ? kvdbUnreadParts(stuff) : std::vector<KvDbObjectId>();
+  for (const KvDbObjectId& part : parts)
+    if (part.objectClass() == KvDbSequenceEnd::desc())
+      list->seqEndId() = part;
+    else if (list->isValidSubentityClass(part.objectClass()))
+      list->appendId(part);
+  return parts.empty() ? nullptr : list;
 }
 
 KvResult readOwnFields(KvDbObject* object, const KvProxyStuff& stuff) {
@@ -118,7 +131,9 @@ KvResult kvReadOriginalOf(KvDbObject* proxy, KvDbObjectPtr& original) {
     return error.code();
   }
   if (impl->getProxyStuff()) return eUnknownObjectType; // the class is not interpreted either
+  KvEntitySeqEndContainer* const list = takeParts(object, *stuff);
   proxy->handOverTo(object, true, true);
+  if (list) list->sequenceEndRead();
   impl->objectId()->setFlags(0, kObjectSameOnDisk);
   original = object;
   return eOk;

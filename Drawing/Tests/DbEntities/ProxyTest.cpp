@@ -1,14 +1,23 @@
+#include "Db2dPolyline.h"
+#include "DbAttribute.h"
+#include "DbBlockReference.h"
 #include "DbDatabaseReactor.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "DbIdMapping.h"
+#include "DbSymUtl.h"
+#include "DbText.h"
+#include "DbTextStyleTableRecord.h"
 #include "DbVisualStyle.h"
 #include "DbXrecord.h"
 #include "DwgProxyFiler.h"
+#include "Ge/KvGeMatrix3d.h"
 #include "Objects/Conversion.h"
 #include "Objects/DbObjectImpl.h"
 #include "ProxyClass.h"
 #include "SameDrawings.h"
 #include "Unread.h"
+#include <functional>
 
 namespace {
 
@@ -55,10 +64,29 @@ class Door : public WithFields<KvDbEntity> {
 class Order : public WithFields<KvDbObject> {
   KV_DECLARE_MEMBERS(Order);
 };
+class Valve : public WithFields<KvDbBlockReference> {
+  KV_DECLARE_MEMBERS(Valve);
+};
+class Trench : public WithFields<KvDb2dPolyline> {
+  KV_DECLARE_MEMBERS(Trench);
+};
+class Sign : public WithFields<KvDbText> {
+  KV_DECLARE_MEMBERS(Sign);
+};
 KvRxObjectPtr Door::pseudoConstructor() { return KvRxObjectPtr(new Door, kKvRxAttach); }
 KvRxObjectPtr Order::pseudoConstructor() { return KvRxObjectPtr(new Order, kKvRxAttach); }
 KV_DEFINE_MEMBERS(Door, KvDbEntity, Door::pseudoConstructor, KvDb::vAC15, 0, 1, L"Door", L"DOOR", L"Joinery", 0);
 KV_DEFINE_MEMBERS(Order, KvDbObject, Order::pseudoConstructor, KvDb::vAC15, 0, 0, L"Order", L"ORDER", L"Joinery", 0);
+KvRxObjectPtr Valve::pseudoConstructor() { return KvRxObjectPtr(new Valve, kKvRxAttach); }
+KvRxObjectPtr Trench::pseudoConstructor() { return KvRxObjectPtr(new Trench, kKvRxAttach); }
+KvRxObjectPtr Sign::pseudoConstructor() { return KvRxObjectPtr(new Sign, kKvRxAttach); }
+constexpr int kErasableAndCopied = 0x81;
+KV_DEFINE_MEMBERS(Valve, KvDbBlockReference, Valve::pseudoConstructor, KvDb::vAC15, 0, kErasableAndCopied, L"Valve",
+                  L"VALVE", L"Plumbing", 0);
+KV_DEFINE_MEMBERS(Trench, KvDb2dPolyline, Trench::pseudoConstructor, KvDb::vAC15, 0, kErasableAndCopied, L"Trench",
+                  L"TRENCH", L"Plumbing", 0);
+KV_DEFINE_MEMBERS(Sign, KvDbText, Sign::pseudoConstructor, KvDb::vAC15, 0, kErasableAndCopied, L"Sign", L"SIGN",
+                  L"Plumbing", 0);
 
 class Proxies : public UnreadTest {
 protected:
@@ -268,6 +296,133 @@ TEST_F(Proxies, TakeVisualStylesIntoVersionsThatLackThem) {
   EXPECT_EQ(openAs<KvDbProxyObject>(id)->originalClass()->name(), L"AcDbVisualStyle");
   EXPECT_EQ(kvdbResurrectMeNow(id), eOk);
   EXPECT_EQ(openAs<KvDbVisualStyle>(id)->description(), description);
+}
+
+// --- entities that name other records, and are followed by their attributes or vertices in DXF files
+
+class ProxiesWithParts : public UnreadTest {
+protected:
+  ~ProxiesWithParts() override {
+    database.release();
+    if (Valve::desc()) unloadApplication();
+  }
+  static void loadApplication() { Valve::rxInit(), Trench::rxInit(), Sign::rxInit(); }
+  static void unloadApplication() { Valve::rxUninit(), Trench::rxUninit(), Sign::rxUninit(); }
+  static KvDbObjectId record(const KvDbObjectId& table, const KvChar* name) {
+    return openAs<KvDbSymbolTable>(table, KvDb::kForRead)->getAt(name);
+  }
+
+  std::string fileOfApplication(KvDb::DwgVersion version) {
+    loadApplication();
+    database = services.createDatabase();
+    const KvDbObjectId disc = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Disc"),
+                       roman = addRecord<KvDbTextStyleTableRecord>(database->getTextStyleTableId(), L"Roman");
+    for (const KvChar* tag : {L"", L"Size"}) { // the first one without attributes
+      const KvSmartPtr<Valve> valve = Valve::createObject();
+      valve->setBlockTableRecord(disc);
+      addEntity(valve);
+      const KvDbAttributePtr attribute = KvDbAttribute::createObject();
+      attribute->setTag(tag);
+      if (*tag) valve->appendAttribute(attribute);
+    }
+    const KvSmartPtr<Trench> trench = Trench::createObject();
+    trench->setDefaultStartWidth(2);
+    addEntity(trench);
+    for (int i = 0; i < 2; ++i) trench->appendVertex(KvDb2dVertex::createObject());
+    const KvSmartPtr<Sign> sign = Sign::createObject();
+    sign->setTextStyle(roman);
+    addEntity(sign);
+    return fileOf(database, {KvDb::kDxf, version});
+  }
+  // What the application finds. A sequence end is "."
+  static std::string shown(const KvDbDatabase* drawing) {
+    std::string text;
+    for (const KvDbObjectId& id : entitiesOf(drawing)) {
+      const KvDbObjectPtr entity = id.safeOpenObject();
+      if (const auto valve = Valve::cast(entity); !valve.isNull()) {
+        text += nameOf(valve->blockTableRecord());
+        for (const KvDbAttributePtr attribute : valve->attributes()) text += " " + attribute->tag().toUtf8();
+        text += valve->openSequenceEnd(KvDb::kForRead).isNull() ? ", " : "., ";
+      } else if (const auto trench = Trench::cast(entity); !trench.isNull()) {
+        for (const KvDbObjectIteratorPtr it = trench->vertexIterator(); !it->done(); it->step())
+          text += std::to_string(int(KvDb2dVertexPtr(it->entity())->startWidth())) + " ";
+      } else if (const auto sign = Sign::cast(entity); !sign.isNull()) {
+        text += nameOf(sign->textStyle()) + "; ";
+      }
+    }
+    return text;
+  }
+  static std::string nameOf(const KvDbObjectId& id) { return KvDbSymUtil::getSymbolName(id).toUtf8(); }
+};
+
+TEST_F(ProxiesWithParts, KeepThemAndFollowNamesInDxf) {
+  const std::string before = "Disc, Disc Size., 2 2 Roman; ", renamed = "Plate, Plate Size., 2 2 Gothic; ";
+  const auto rename = [](const KvDbDatabase* drawing) {
+    openAs<KvDbSymbolTableRecord>(record(drawing->getBlockTableId(), L"Disc"))->setName(L"Plate");
+    openAs<KvDbSymbolTableRecord>(record(drawing->getTextStyleTableId(), L"Roman"))->setName(L"Gothic");
+  };
+  const std::tuple<const char*, std::function<void()>, std::string> edits[] = {
+      {"rename", [&] { rename(database); }, renamed},
+      {"purge",
+       [&] {
+         KvDbObjectIdArray ids{record(database->getBlockTableId(), L"Disc"),
+                               record(database->getTextStyleTableId(), L"Roman")};
+         database->purge(ids);
+         EXPECT_TRUE(ids.isEmpty());
+       },
+       before},
+      {"wblock", [&] { database = database->wblock(); }, before},
+      {"insert",
+       [&] {
+         const KvDbDatabasePtr target = services.createDatabase();
+         target->insert(KvGeMatrix3d(), database);
+         database = target;
+       },
+       before},
+      {"copy",
+       [&] {
+         KvDbObjectIdArray ids;
+         for (const KvDbObjectId& id : entitiesOf(database)) ids.append(id);
+         database->deepCloneObjects(ids, database->getModelSpaceId(), *KvDbIdMapping::createObject());
+       },
+       before + before},
+      {"undo",
+       [&] {
+         database->startUndoRecord();
+         rename(database);
+         for (const KvDbObjectId& id : entitiesOf(database)) EXPECT_EQ(openAs(id)->erase(), eOk);
+         database->undo();
+       },
+       before}};
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32})
+    for (const auto& [name, edit, after] : edits) {
+      SCOPED_TRACE(testing::Message() << name << " in " << version);
+      const std::string file = fileOfApplication(version);
+      EXPECT_EQ(shown(database), before);
+      database.release();
+      unloadApplication();
+      database = read(file);
+      edit();
+      const std::string again = fileOf(database, {KvDb::kDxf, version});
+      database.release();
+      loadApplication();
+      EXPECT_EQ(shown(read(again)), after);
+      unloadApplication();
+    }
+}
+
+TEST_F(ProxiesWithParts, HandThemOverWhenTheirClassesAreLoaded) {
+  const std::string file = fileOfApplication(KvDb::vAC32);
+  database.release();
+  unloadApplication();
+  database = read(file);
+  openAs<KvDbSymbolTableRecord>(record(database->getBlockTableId(), L"Disc"))->setName(L"Plate");
+  loadApplication();
+  database->startUndoRecord();
+  for (const KvDbObjectId& id : entitiesOf(database)) EXPECT_EQ(kvdbResurrectMeNow(id), eOk);
+  EXPECT_EQ(shown(database), "Plate, Plate Size., 2 2 Roman; ");
+  database->undo();
+  EXPECT_EQ(shown(throughFile(database, {KvDb::kDxf})), "Plate, Plate Size., 2 2 Roman; ");
 }
 
 } // namespace

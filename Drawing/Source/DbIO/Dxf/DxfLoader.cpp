@@ -16,6 +16,7 @@
 #include "DxfTables.h"
 #include "Host/HostReports.h"
 #include "KvScopedValue.h"
+#include "Objects/ReferenceCheck.h"
 #include "ProxyClass.h"
 #include "Tables/RecordConversion.h"
 #include "DbBlockReference.h"
@@ -468,6 +469,17 @@ void KvDxfFileLoader::takePartsFromBlocks() {
   }
 }
 
+// Attributes, vertices and sequence ends follow the entity to which they belong. If its class is not registered, its
+// proxy keeps them. Old files do not name the owner, and the entity then belongs to a space.
+bool KvDxfFileLoader::giveToProxy(const KvDbObjectId& part, const KvDbObjectId& owner) {
+  const KvDbObjectId whole = kvdbRefersTo(owner, KvDbBlockTableRecord::desc()) ? m_lastEntity : owner;
+  const KvDbObjectPtr proxy = whole.openObject();
+  if (proxy.isNull() || !proxy->isAProxy()) return false;
+  kvdbKeepUnreadPart(part, *KvDbSystemInternals::getImpl(proxy)->getProxyStuff());
+  part->setOwnerId(whole);
+  return true;
+}
+
 void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
   const KvDbObjectPtr object = loadObjectAt(0);
   if (object.isNull()) { // the objects that belong to it are skipped as well
@@ -482,6 +494,9 @@ void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
   if (m_pBlock.isNull() || m_pBlock->objectId() != wanted)
     m_pBlock = KvDbBlockTableRecord::cast(wanted.openObject(KvDb::kForWrite));
   if (m_pBlock.isNull()) m_pBlock = database()->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
+  const bool fitsBlock = implOf<KvDbBlockTableRecordImpl>(m_pBlock)->isValidSubentityClass(object->isA());
+  if (!fitsBlock && object->isKindOf(KvDbEntity::desc()) && giveToProxy(object->objectId(), owner)) return;
+  m_lastEntity = object->objectId();
   object->objectId()->setOwnerId(KvDbObjectId());
   try {
     if (!KvDbSystemInternals::getImpl(object)->isEntity()) throw KvError(eWrongObjectType);

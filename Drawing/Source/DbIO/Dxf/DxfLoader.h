@@ -51,6 +51,7 @@ private:
   void takeBlockEnd(const KvDbObjectId& block);
   void readEntity(const KvDbObjectId& block); // if `block` is null, the entity specifies its space
   bool isPart(const KvDbObjectId& entity, const KvDbObjectId& owner);
+  bool giveToProxy(const KvDbObjectId& part, const KvDbObjectId& owner); // returns false if there is none
   void takePartsFromBlocks();
   void readNonGraphical();
   void dropForeignEntries();
@@ -116,6 +117,7 @@ private:
   std::vector<KvDbObjectId> m_withoutBlock;  // block references whose block a resolver may still find
   const KvDbSymbolTable* m_pTable = nullptr; // the table that is being read
   KvDbBlockTableRecordPtr m_pBlock;          // the block to which the last entity was added
+  KvDbObjectId m_lastEntity;                 // that entity
   KvDbObjectId m_partsOwner;                 // that was asked for last
   std::unordered_set<KvDbStub*> m_parts;     // what that owns if it is an entity itself
   struct EarlyEntity {

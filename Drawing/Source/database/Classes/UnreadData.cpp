@@ -3,10 +3,14 @@
 #include "DbClassList.h"
 #include "DbDxfFiler.h"
 #include "DbFilerController.h"
+#include "DbSymUtl.h"
+#include "Files/IdsInFiles.h"
 #include "Objects/DbObjectImpl.h"
 #include "ProxyClass.h"
+#include <algorithm>
 #include <cstring>
 #include <cwchar>
+#include <span>
 
 KvRxClass* kvdbRepresentedClass(const KvDbObject* object) {
   const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(object)->getProxyStuff();
@@ -172,6 +176,74 @@ std::vector<KvUnreadGroup> kvdbUnreadGroups(const KvProxyStuff& stuff) {
 
 void KvUnreadGroup::dxfOut(KvDbDxfFiler* filer) const {
   referenceKindOf(code) ? filer->wrObjectId(code, id) : filer->wrString(code, text);
+}
+
+// --- attributes, vertices and named records
+
+namespace {
+
+constexpr struct {
+  const KvChar* mark; // the groups follow this subclass marker
+  int code;
+  KvDbObjectId (*find)(const KvString& name, const KvDbDatabase* database);
+} kNamingGroups[] = {{L"AcDbBlockReference", 2, KvDbSymUtil::getBlockId},
+                     {L"AcDbText", 7, KvDbSymUtil::getTextStyleId}};
+
+// Calls `visit` with the place of each group that names a record, and the function that finds the record.
+template<class Visit> void forEachName(std::vector<KvUnreadGroup>& groups, Visit visit) {
+  for (const auto& [mark, code, find] : kNamingGroups) {
+    bool isBehindMark = false;
+    for (KvUnreadGroup& group : groups)
+      if (group.code == 100)
+        isBehindMark = group.text == mark;
+      else if (isBehindMark && group.code == code) {
+        visit(group, find);
+        break;
+      }
+  }
+}
+
+// Those behind the ids of the groups.
+std::span<const KvDbTypedId> otherIds(const std::vector<KvUnreadGroup>& groups, const KvProxyStuff& stuff) {
+  const auto isReference = [](const KvUnreadGroup& group) { return referenceKindOf(group.code).has_value(); };
+  return std::span(stuff.ids.begin(), stuff.ids.end()).subspan(std::ranges::count_if(groups, isReference));
+}
+
+} // namespace
+
+void kvdbKeepUnreadPart(const KvDbObjectId& part, KvProxyStuff& stuff) {
+  stuff.ids.push_back({part, KvDb::kHardOwnershipRef});
+}
+
+std::vector<KvDbObjectId> kvdbUnreadParts(const KvProxyStuff& stuff) {
+  std::vector<KvDbObjectId> parts;
+  if (stuff.format == KvDb::kDxf)
+    for (const auto& [id, kind] : otherIds(kvdbUnreadGroups(stuff), stuff))
+      if (kind == KvDb::kHardOwnershipRef && !id.isErased()) parts.push_back(id);
+  return parts;
+}
+
+void kvdbFindNamedRecords(const KvDbDatabase* drawing, KvProxyStuff& stuff) {
+  if (stuff.format != KvDb::kDxf) return;
+  std::vector<KvUnreadGroup> groups = kvdbUnreadGroups(stuff);
+  if (std::ranges::count(otherIds(groups, stuff), KvDb::kHardPointerRef, &KvDbTypedId::kind) != 0) return;
+  // A null id keeps the place of a name that is not found.
+  forEachName(groups, [&](const KvUnreadGroup& group, const auto& find) {
+    stuff.ids.push_back({find(group.text, drawing), KvDb::kHardPointerRef});
+  });
+}
+
+std::vector<KvUnreadGroup> kvdbUnreadGroupsFor(const KvDbDxfFiler* filer, const KvProxyStuff& stuff) {
+  std::vector<KvUnreadGroup> groups = kvdbUnreadGroups(stuff);
+  std::vector<KvDbObjectId> records;
+  for (const auto& [id, kind] : otherIds(groups, stuff))
+    if (kind == KvDb::kHardPointerRef) records.push_back(id);
+  auto record = records.begin();
+  forEachName(groups, [&](KvUnreadGroup& group, const auto&) {
+    const KvString name = record == records.end() ? KvString() : kvdbNameForFiler(filer, *record++);
+    if (!name.isEmpty()) group.text = name;
+  });
+  return groups;
 }
 
 // --- DWG data wrapped in groups

@@ -36,6 +36,13 @@ void kvdbKeepUnreadGroup(KvDbDxfFiler* filer, int code, KvProxyStuff& stuff); //
 void kvdbAppendUnreadGroup(const KvUnreadGroup& group, KvProxyStuff& stuff);
 std::vector<KvUnreadGroup> kvdbUnreadGroups(const KvProxyStuff& stuff);
 
+// --- what else an entity from a DXF file refers to. These ids are behind those of its groups: first the attributes or
+// vertices that follow it in the file, and their end, then the records that it names.
+void kvdbKeepUnreadPart(const KvDbObjectId& part, KvProxyStuff& stuff);
+std::vector<KvDbObjectId> kvdbUnreadParts(const KvProxyStuff& stuff);
+void kvdbFindNamedRecords(const KvDbDatabase* drawing, KvProxyStuff& stuff); // when the whole file has been read
+std::vector<KvUnreadGroup> kvdbUnreadGroupsFor(const KvDbDxfFiler* filer, const KvProxyStuff& stuff); // present names
+
 // --- DWG data wrapped in groups
 constexpr int kWrappedClassCode = 91;
 // Whether the data can be wrapped in groups of a DXF file of that version.
