@@ -325,9 +325,19 @@ void KvDxfFileLoader::readObjects() {
   adoptOrphans();
   if (getAuditInfo()) placeDictionaries();
   checkOwners(m_nonGraphical);
-  bool hasBulkData = false;
-  forEachIn("ACDSDATA", [&] { hasBulkData |= m_filer.nextItem() == 0 && m_filer.item().word() == "ACDSRECORD"; });
-  if (hasBulkData) kvdbHostOf(drawing).warning(kvdbHostOf(drawing).formatMessage(msgBulkDataNotRead));
+  if (hasBulkData()) kvdbHostOf(drawing).warning(kvdbHostOf(drawing).formatMessage(msgBulkDataNotRead));
+}
+
+// Group 2 names a column of a record. Most files only have the previews of their blocks.
+bool KvDxfFileLoader::hasBulkData() {
+  bool isInRecord = false, isFound = false;
+  forEachIn("ACDSDATA", [&] {
+    const int code = m_filer.nextItem();
+    const std::string_view word = m_filer.item().word();
+    if (code == 0) isInRecord = word == "ACDSRECORD";
+    isFound |= isInRecord && code == 2 && word != "AcDbDs::ID" && word != "Thumbnail_Data";
+  });
+  return isFound;
 }
 
 void KvDxfFileLoader::resolveNames() {

@@ -56,6 +56,7 @@ private:
   void readNonGraphical();
   void dropForeignEntries();
   void adoptOrphans();
+  bool hasBulkData(); // that is lost, since it is not read
 
   // --- recovery; see DxfRecovery.cpp
   template<class Look> void lookAt(size_t record, Look look) const; // with each of its groups, until that returns true

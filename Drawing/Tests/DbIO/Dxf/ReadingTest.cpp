@@ -409,6 +409,17 @@ TEST_F(DxfFiles, tellTheirHeaderAlone) {
   EXPECT_EQ(drawing->originalFileVersion(), KvDb::vAC18);
 }
 
+TEST_F(DxfFiles, warnOfBulkDataUnlessItIsOnlyPreviews) {
+  const auto column = [](const std::string& name) { return "2 " + name + "|280 15|94 2|310 FFFF|"; };
+  const std::string schema = "0 ACDSSCHEMA|90 0|1 Anything|2 ASM_Data|280 10|",
+                    preview = "0 ACDSRECORD|90 1|2 AcDbDs::ID|280 10|320 1F|" + column("Thumbnail_Data"),
+                    shape = "0 ACDSRECORD|90 2|2 AcDbDs::ID|280 10|320 2F|" + column("ASM_Data");
+  for (const auto& [records, isTold] : {std::pair(schema + preview, false), {schema + preview + shape, true}}) {
+    read(dxf(section("ENTITIES", kLine) + section("ACDSDATA", records) + "0 EOF|"));
+    EXPECT_EQ(warnings().find("bulk data") != std::string::npos, isTold);
+  }
+}
+
 TEST_F(DxfFiles, thatAreDamagedFailOrAreRecovered) {
   const auto entities = [](const std::string& groups) { return section("ENTITIES", groups) + "0 EOF|"; };
   const std::string dictionary = "|100 AcDbDictionary|";
