@@ -20,9 +20,11 @@ size_t KvDrawOrder::firstNotBelow(KvUInt64 sortHandle) const {
 // --- finding the block and the table
 
 KvDbObjectId KvDbSortentsTableImpl::findBlockId() const {
+  const auto isBlock = [](const KvDbObjectPtr& object) { return !KvDbBlockTableRecord::cast(object).isNull(); };
   const KvDbObjectPtr dictionary = ownerId().openObject(KvDb::kForRead, true);
+  if (isBlock(dictionary)) return ownerId(); // in a damaged file
   const KvDbObjectId owner = dictionary.isNull() ? KvDbObjectId() : dictionary->ownerId();
-  return KvDbBlockTableRecord::cast(owner.openObject(KvDb::kForRead, true)).isNull() ? m_blockId : owner;
+  return isBlock(owner.openObject(KvDb::kForRead, true)) ? owner : m_blockId;
 }
 
 KvDbSortentsTablePtr KvDbBlockTableRecordImpl::findSortentsTable(KvDb::OpenMode mode) const {

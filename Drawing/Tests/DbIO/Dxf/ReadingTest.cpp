@@ -13,6 +13,7 @@
 #include "DbNames.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvHandleTree.h"
+#include "DbSortentsTable.h"
 #include "DbSun.h"
 #include "DbSymUtl.h"
 #include "DbText.h"
@@ -566,4 +567,23 @@ TEST_F(DxfFiles, bringNamedObjectsBackWhenTheirDictionaryIsDamaged) {
   const KvDbDatabasePtr drawing = services.recoverFile(streamOf(text).get());
   for (const KvChar* key : {L"ACAD_LAYOUT", L"ACAD_PLOTSETTINGS", L"ACAD_MATERIAL", L"ACAD_MLINESTYLE"})
     EXPECT_EQ(keysOf(drawing)->getAt(key).getHandle(), keysOf(sound)->getAt(key).getHandle()) << key;
+}
+
+// The block of the table then looks like its owner.
+TEST_F(DxfFiles, showEntitiesWhoseDrawOrderHasLostItsMarker) {
+  const KvDbBlockTableRecordPtr model = openAs<KvDbBlockTableRecord>(database->getModelSpaceId());
+  const KvDbObjectId line = model->appendKvDbEntity(KvDbLine::createObject());
+  model->getSortentsTable()->moveToTop({line});
+  std::string text = fileOf(database, {KvDb::kDxf});
+  const std::string marker = dxf("100 AcDbSortentsTable|");
+  text.replace(text.rfind(marker), marker.size(), dxf("102 AcDbSortentsTable|"));
+  for (const KvDbDatabasePtr& drawing : {read(text), services.recoverFile(streamOf(text).get())}) {
+    const KvDbSortentsTablePtr table =
+        openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->getSortentsTable(false);
+    KvDbObjectIdArray order;
+    table->getFullDrawOrder(order);
+    EXPECT_EQ(order.size(), 1u);
+    EXPECT_EQ(table->blockId(), drawing->getModelSpaceId());
+  }
+  asserted(""); // readers assert on what no writer writes
 }
