@@ -1,5 +1,6 @@
 #include "LostEntries.h"
 
+#include "Classes/UnreadData.h"
 #include "DbColor.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"
@@ -42,8 +43,9 @@ KvString kvdbKeyByContent(const KvDbObject* entry) {
   const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(entry);
   const KvDbDictionaryIteratorPtr entries = dictionary.isNull() ? nullptr : dictionary->newIterator();
   const KvDbObjectPtr first = entries.isNull() || entries->done() ? nullptr : entries->getObject();
+  const KvRxClass* represented = first.isNull() ? nullptr : kvdbRepresentedClass(first);
   for (const auto& [className, key] : keys)
-    if (!first.isNull() && first->isA()->name() == className) return key;
+    if (!first.isNull() && (represented ? represented : first->isA())->name() == className) return key;
   return KvString();
 }
 

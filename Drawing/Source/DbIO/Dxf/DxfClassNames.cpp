@@ -115,9 +115,9 @@ KvRxClass* KvDxfClassNames::addUndeclared(const KvDxfTextFiler& filer, bool isEn
   return listed;
 }
 
-KvRxClass* KvDxfClassNames::dictionaryByMark(const KvDxfTextFiler& filer) {
-  KvRxClass* cls = kvdbClassByName(lastMark(filer));
-  return cls && cls->isDerivedFrom(KvDbDictionary::desc()) ? cls : nullptr;
+bool KvDxfClassNames::isMarkedAsDictionary(const KvDxfTextFiler& filer) {
+  const KvRxClass* cls = kvdbClassByName(lastMark(filer));
+  return cls && cls->isDerivedFrom(KvDbDictionary::desc());
 }
 
 KvRxClass* KvDxfClassNames::anyNamed(std::string_view name) const {

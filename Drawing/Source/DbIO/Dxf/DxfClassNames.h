@@ -12,8 +12,7 @@ public:
   // Returns the class of the object whose name the filer has just read; null if the name is unknown.
   KvRxClass* classOf(const KvDxfTextFiler& filer, const KvDxfLines& lines) const;
   KvRxClass* anyNamed(std::string_view name) const;
-  // For an object whose name is damaged: its class if the subclass markers are those of a dictionary, else null.
-  static KvRxClass* dictionaryByMark(const KvDxfTextFiler& filer);
+  static bool isMarkedAsDictionary(const KvDxfTextFiler& filer); // whatever the name of the object
   // For an object with an unknown name that the CLASSES section does not contain: adds a class to the drawing, so that
   // the object can be kept without being interpreted. Returns null if the name looks like damage.
   KvRxClass* addUndeclared(const KvDxfTextFiler& filer, bool isEntity);

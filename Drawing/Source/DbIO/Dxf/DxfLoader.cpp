@@ -89,12 +89,8 @@ template<class Step> void KvDxfFileLoader::repeat(Step step) {
 
 KvRxClass* KvDxfFileLoader::classOfRecord() {
   KvRxClass* cls = m_classNames.classOf(m_filer, m_lines);
-  if (!cls && getAuditInfo()) {
-    cls = KvDxfClassNames::dictionaryByMark(m_filer);
-    if (cls)
-      damaged(errorHere(L"the name of a dictionary is damaged"), nameOfRecordAt(m_filer.item().begin), msgCorrected);
-  }
-  if (!cls && !m_pTable) {
+  // A recovery creates a dictionary with a damaged name anew.
+  if (!cls && !m_pTable && !(getAuditInfo() && KvDxfClassNames::isMarkedAsDictionary(m_filer))) {
     cls = m_classNames.addUndeclared(m_filer, m_section != "OBJECTS");
     if (cls) reportUndeclared(cls, database(), getAuditInfo());
   }

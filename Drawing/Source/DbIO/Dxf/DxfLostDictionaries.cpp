@@ -10,6 +10,7 @@
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "Objects/ReferenceCheck.h"
 #include <algorithm>
+#include <numeric>
 
 std::map<KvUInt64, KvString> KvDxfFileLoader::keysInText() const {
   std::map<KvUInt64, KvString> keys;
@@ -28,8 +29,17 @@ std::map<KvUInt64, KvString> KvDxfFileLoader::keysInText() const {
   return keys;
 }
 
-// Unlike the extension dictionary of an object, an entry has a key, or its owner as a reactor. Placeholders are not
-// restored without their keys, since only these have a meaning.
+// Unlike the extension dictionary of an object, an entry has its owner as a reactor. Some programs write no reactors:
+// there, only what the dictionary of named objects lacks is recognised, by its contents.
+static bool isEntryOf(const KvDbObject* object, const KvDbObjectId& owner) {
+  if (object->hasPersistentReactor(owner)) return true;
+  const KvString key = kvdbKeyByContent(object);
+  const KvDbObjectId root = object->database()->getNamedObjectsDictionaryId();
+  return !key.isEmpty() &&
+         (!owner.isValid() || (owner == root && KvDbDictionaryPtr(root.safeOpenObject())->getAt(key).isNull()));
+}
+
+// Placeholders are not restored without their keys, since only these have a meaning.
 KvDxfFileLoader::EntriesByOwner KvDxfFileLoader::entriesByOwner() const {
   const std::map<KvUInt64, KvString> keys = keysInText();
   EntriesByOwner entries;
@@ -39,7 +49,7 @@ KvDxfFileLoader::EntriesByOwner KvDxfFileLoader::entriesByOwner() const {
     if (object.isNull()) continue;
     if (const auto key = keys.find(id.getHandle()); key != keys.end())
       entries[owner.getHandle()].push_back({id, key->second});
-    else if (object->hasPersistentReactor(owner) && !object->isKindOf(KvDbPlaceHolder::desc()))
+    else if (isEntryOf(object, owner) && !object->isKindOf(KvDbPlaceHolder::desc()))
       entries[owner.getHandle()].push_back({id, KvString()});
   }
   return entries;
@@ -116,20 +126,29 @@ void KvDxfFileLoader::recoverDictionaries() {
       damaged(KvError(L"A dictionary has lost entries"), kvDbGetObjectIdName(id), msgCorrected);
     else
       continue;
-    if (id == lostRoot) root = id; // before its entries are added, whose keys depend on it
+    if (id == lostRoot) { // before its entries are added, whose keys depend on it
+      root = id;
+      id->setOwnerId(KvDbObjectId()); // the damage may have given it one
+    }
     for (const DictionaryEntry& entry : entries) kvdbEnterLost(id, entry.id.safeOpenObject(KvDb::kForWrite), entry.key);
   }
   if (!root.isNull()) correctKeys(root);
   m_nonGraphical.insert(m_nonGraphical.end(), m_newDictionaries.begin(), m_newDictionaries.end());
 }
 
+// Whether a few wrong, missing or additional characters make up the difference.
 static bool isAlmost(KvString text, KvString wanted) {
-  constexpr int kMostWrong = 3;
+  constexpr size_t kMostWrong = 3;
   text.makeUpper(), wanted.makeUpper(); // as in files from AC1014
-  if (text.getLength() != wanted.getLength()) return false;
-  int numWrong = 0;
-  for (int i = 0; i < text.getLength(); ++i) numWrong += text[i] != wanted[i];
-  return numWrong <= kMostWrong;
+  const std::basic_string_view<KvChar> found = text.c_str(), key = wanted.c_str();
+  std::vector<size_t> wrong(key.size() + 1); // between the text so far and each beginning of the key
+  std::iota(wrong.begin(), wrong.end(), 0);
+  for (const KvChar letter : found) {
+    size_t before = wrong[0]++;
+    for (size_t i = 0; i < key.size(); ++i)
+      before = std::exchange(wrong[i + 1], std::min({wrong[i + 1] + 1, wrong[i] + 1, before + (letter != key[i])}));
+  }
+  return wrong.back() <= kMostWrong;
 }
 
 // With a wrong or missing key, a dictionary of named objects would be replaced by a new one.

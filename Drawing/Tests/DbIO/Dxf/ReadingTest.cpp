@@ -543,16 +543,12 @@ TEST_F(DxfFiles, bringNamedObjectsBackWhenTheirDictionaryIsDamaged) {
                     layouts = handleOf(ACAD_LAYOUT);
   const size_t begin = file.find("0\r\nDICTIONARY", file.find("\r\nOBJECTS"));
   const std::pair<std::string, std::string> cases[] = {
-      {"0 DICTIONARY|", "0 DICXXXNARY|"},
-      {"0 DICTIONARY|", "0|"},
-      {"5 " + root + "|", "5 FFF|"},
-      {"330 0|", "330 " + layouts + "|"},
-      {"100 AcDbDictionary|", "100 AcDbXXXtionary|"},
-      {"3 ACAD_LAYOUT|", "X ACAD_LAYOUT|"},
-      {"3 ACAD_LAYOUT|", "3 ACXX_LAYOUT|"},
-      {"3 ACAD_LAYOUT|", "9 ACAD_LAYOUT|"},
-      {"350 " + layouts + "|", "350 X|"},
-      {"350 " + layouts + "|", "350 " + handleOf(ACAD_MATERIAL_DICT) + "|"}};
+      {"0 DICTIONARY|", "0 DICXXXNARY|"},     {"0 DICTIONARY|", "0|"},
+      {"5 " + root + "|", "5 FFF|"},          {"5 " + root + "|", "0 " + root + "|"},
+      {"330 0|", "330 " + layouts + "|"},     {"100 AcDbDictionary|", "100 AcDbXXXtionary|"},
+      {"3 ACAD_LAYOUT|", "X ACAD_LAYOUT|"},   {"3 ACAD_LAYOUT|", "3 ACXX_LAYOUT|"},
+      {"3 ACAD_LAYOUT|", "3 ACAD_LAYOUTX0|"}, {"3 ACAD_LAYOUT|", "9 ACAD_LAYOUT|"},
+      {"350 " + layouts + "|", "350 X|"},     {"350 " + layouts + "|", "350 " + handleOf(ACAD_MATERIAL_DICT) + "|"}};
   for (const auto& [groups, damaged] : cases) {
     SCOPED_TRACE(damaged);
     std::string text = file;
@@ -567,6 +563,17 @@ TEST_F(DxfFiles, bringNamedObjectsBackWhenTheirDictionaryIsDamaged) {
   const KvDbDatabasePtr drawing = services.recoverFile(streamOf(text).get());
   for (const KvChar* key : {L"ACAD_LAYOUT", L"ACAD_PLOTSETTINGS", L"ACAD_MATERIAL", L"ACAD_MLINESTYLE"})
     EXPECT_EQ(keysOf(drawing)->getAt(key).getHandle(), keysOf(sound)->getAt(key).getHandle()) << key;
+
+  text = file; // some programs write no reactors
+  for (size_t at; (at = text.find(dxf("102 {ACAD_REACTORS|"))) != text.npos;)
+    text.erase(at, text.find(dxf("102 }|"), at) + dxf("102 }|").size() - at);
+  const std::string entry = dxf("3 ACAD_LAYOUT|350 " + layouts + "|");
+  for (const char* damaged : {"3 ACAD_LAYOUT|350 X|", "3 ACAD_LAYOUT|X Y|"}) { // the second record is unreadable
+    std::string worse = text;
+    worse.replace(worse.find(entry), entry.size(), dxf(damaged));
+    const KvDbDatabasePtr recovered = services.recoverFile(streamOf(worse).get());
+    EXPECT_EQ(keysOf(recovered)->getAt(ACAD_LAYOUT).getHandle(), keysOf(sound)->getAt(ACAD_LAYOUT).getHandle());
+  }
 }
 
 // The block of the table then looks like its owner.
