@@ -38,7 +38,7 @@ std::vector<KvGiPolyline::Vertex> KvDb2dPolylineImpl::drawnVertices() const {
 
 void KvDb2dPolyline::subClose() {
   KvDbPlanarEntity::subClose();
-  if (kvdbIsOrdinaryChange(this)) implOf<Impl>(this)->addSeqEndIfNotPresent();
+  if (kvdbMayComplete(this)) implOf<Impl>(this)->addSeqEndIfNotPresent();
 }
 
 // --- polyline

@@ -169,6 +169,16 @@ KvThumbnailImage previewOf(KvDbDatabase* database) {
   return image;
 }
 
+// A block that the application still has open has none yet.
+void createMarkers(KvDbDatabase* drawing) {
+  const KvDbSymbolTablePtr blocks = drawing->getBlockTableId().safeOpenObject();
+  for (const KvDbBlockTableRecordPtr block : blocks->records()) {
+    if (block.isNull() || block->database() != drawing) continue;
+    block->openBlockBegin();
+    block->openBlockEnd();
+  }
+}
+
 } // namespace
 
 // --- the course of a save
@@ -221,6 +231,7 @@ void KvDrawingSaver::convertAndCompose() {
   // These getters create their objects on the first call. That must not happen during the conversion, which is undone.
   if (m_options.version > KvDb::vAC12) drawing->cannoscale();
   if (m_options.version > KvDb::vAC18) drawing->globalMaterialId();
+  createMarkers(drawing);
   kvdbWithoutTrace(drawing, [&] {
     kvDbSetCurrentVersion(drawing, m_options.version, maintenanceFor(drawing));
     startDbSaving(drawing);
@@ -251,6 +262,7 @@ void KvDrawingSaver::convertAndCompose() {
 void KvDrawingSaver::convertAll() {
   KvOwnedIds owned(database());
   std::unordered_set<KvDbStub*> met;
+  const KvDbHandle firstNew = database()->handseed();
   owned.addFrom(database());
   for (KvDbObjectId id; !(id = owned.next()).isNull();) {
     if (id.isErased()) continue;
@@ -261,8 +273,13 @@ void KvDrawingSaver::convertAll() {
     } catch (...) {
       rethrowNaming(id);
     }
-    if (const KvDbObjectPtr converted = id.openObject(); !converted.isNull()) owned.addFrom(converted);
-    for (const KvDbObjectId& block : std::exchange(m_blocksOfPieces, {})) owned.add(block);
+    const KvDbObjectPtr converted = id.openObject();
+    if (converted.isNull()) continue;
+    owned.addFrom(converted);
+    // An object can give way to a reference to a new block, which its table did not contain yet.
+    if (const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(converted);
+        !reference.isNull() && !(reference->blockTableRecord().getHandle() < firstNew))
+      owned.add(reference->blockTableRecord());
   }
 }
 
@@ -304,8 +321,6 @@ bool KvDrawingSaver::breakUp(const KvDbEntityPtr& entity) {
   const KvDbObjectPtr standing = id.openObject(KvDb::kForWrite);
   if (standing.isNull() || standing.get() == entity.get()) return false;
   id->setFlags(0, kOwnedMark); // it has not been converted
-  if (const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(standing); !reference.isNull())
-    m_blocksOfPieces.push_back(reference->blockTableRecord());
   convert(id);
   return true;
 }

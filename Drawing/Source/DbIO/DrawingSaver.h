@@ -58,5 +58,4 @@ private:
 
   const KvDbWriteOptions m_options;
   std::set<KvString> m_kindsLeftOut;
-  std::vector<KvDbObjectId> m_blocksOfPieces; // created by breakUp and not converted yet
 };

@@ -96,15 +96,38 @@ public:
 };
 KV_CONS_DEFINE_MEMBERS(Ladder, KvDbEntity, KvDbNewObject<Ladder>);
 
+class Tree : public KvDbEntity { // gives way to a reference to a new block
+public:
+  KV_DECLARE_MEMBERS(Tree);
+  using KvDbEntity::decomposeForSave;
+  KvDbObjectPtr decomposeForSave(KvDb::DwgVersion, KvDbObjectId&, bool&) override {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
+    block->setName(L"Tree with a name that is too long for old files");
+    KvDbSymbolTablePtr(database()->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(block);
+    const KvDb2dPolylinePtr trunk = KvDb2dPolyline::createObject();
+    trunk->appendVertex(KvDb2dVertex::createObject());
+    block->appendKvDbEntity(trunk);
+    const KvDbPolylinePtr crown = KvDbPolyline::createObject();
+    crown->addVertex({1, 2});
+    block->appendKvDbEntity(crown);
+    const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
+    reference->setBlockTableRecord(block->objectId());
+    return reference;
+  }
+};
+KV_CONS_DEFINE_MEMBERS(Tree, KvDbEntity, KvDbNewObject<Tree>);
+
 struct Breaking : TestDrawing {
   Breaking() {
     kvdbEntitiesModule();
     walls = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Walls");
     Ladder::rxInit();
+    Tree::rxInit();
   }
   ~Breaking() override {
     database.release();
     Ladder::rxUninit();
+    Tree::rxUninit();
   }
   KvDbObjectId addLadder(int lines) {
     const KvSmartPtr<Ladder> ladder = Ladder::createObject();
@@ -144,6 +167,41 @@ TEST_F(Breaking, savesThePiecesInOldFilesAndKeepsTheEntity) {
   const KvDbBlockReferencePtr reference = in(several).safeOpenObject();
   EXPECT_EQ(numEntities(reference->blockTableRecord()), 4);
   for (const KvDbObjectId& id : {lost, single, several}) EXPECT_EQ(id.objectClass(), Ladder::desc());
+}
+
+TEST_F(Breaking, savesWhatAnApplicationMakesMeanwhileAsAWhole) {
+  const KvDbObjectId tree =
+      openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(Tree::createObject());
+  const KvDbBlockTableRecordPtr stillOpen = KvDbBlockTableRecord::createObject();
+  stillOpen->setName(L"Shed");
+  openAs<KvDbSymbolTable>(database->getBlockTableId())->add(stillOpen);
+  const auto numLiving = [this] {
+    int count = 0;
+    for (KvHandleTreeIterator it(*kvdbGetHandleTree(database)); !it.done(); it.next())
+      count += !KvDbObjectId(it.getCurrentObjectId()).isErased();
+    return count;
+  };
+  const auto numErrorsIn = [](KvDbDatabase* drawing) {
+    KvDbAuditInfo audit;
+    drawing->auditDatabase(&audit);
+    return audit.numErrors();
+  };
+  for (const KvDbWriteOptions& format : {KvDbWriteOptions{KvDb::kDxf, KvDb::vAC12},
+                                         {KvDb::kDxf, KvDb::vAC15},
+                                         {KvDb::kDwg, KvDb::vAC15},
+                                         {KvDb::kDwg}}) {
+    SCOPED_TRACE(testing::Message() << "type " << format.type << ", version " << format.version);
+    const KvDbDatabasePtr read = throughFile(database, format);
+    const int living = numLiving();
+    fileOf(database, format);
+    EXPECT_EQ(numLiving(), living);
+    EXPECT_EQ(numErrorsIn(read), 0);
+    const KvDbBlockReferencePtr reference = read->getKvDbObjectId(tree.getHandle()).safeOpenObject();
+    EXPECT_EQ(numEntities(reference->blockTableRecord()), 2);
+  }
+  EXPECT_EQ(tree.objectClass(), Tree::desc());
+  EXPECT_EQ(numErrorsIn(database), 0);
+  EXPECT_TRUE(services.warnings.empty());
 }
 
 // --- whole drawings

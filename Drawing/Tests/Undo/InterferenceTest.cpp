@@ -317,6 +317,38 @@ TEST_F(Interference, doesNoHarm) {
     }
 }
 
+// Also during an undo, an abort or a save.
+TEST_F(Interference, addsWholeObjects) {
+  const auto add = [this] {
+    const KvDbBlockTableRecordPtr shed = block(addBlock(L"*U"));
+    shed->appendKvDbEntity(oldPolyline());
+    const KvDbBlockReferencePtr copy = KvDbBlockReference::createObject();
+    shed->appendKvDbEntity(copy);
+    copy->copyFrom(openAs(reference, KvDb::kForRead));
+    const KvDbDictionaryPtr filled = KvDbDictionary::createObject();
+    filled->setAt(L"Entry", openAs(database->addKvDbObject(KvDbXrecord::createObject())));
+    root()->setAt(L"Shed", filled);
+  };
+  for (const Operation& operation : operationsOnAll()) {
+    bool isOver = false;
+    for (int notice = 1; !isOver; notice += 1 + notice / 6) {
+      int countdown = notice;
+      KvStaticRxObject<Listener> listener;
+      listener.onNotice = [&] {
+        if (countdown > 0 && --countdown == 0) add();
+      };
+      database->startUndoRecord();
+      database->addReactor(&listener);
+      operation.run();
+      database->removeReactor(&listener);
+      isOver = countdown > 0;
+      KvDbAuditInfo audit;
+      database->auditDatabase(&audit);
+      EXPECT_EQ(audit.numErrors(), 0) << operation.name << ", notice " << notice;
+    }
+  }
+}
+
 TEST_F(Interference, aSaveIsTakenBackAlsoInObjectsWithoutUndoRecording) {
   const KvDbDatabasePtr drawing = drawingWithEverything(services);
   fileOf(drawing, {});

@@ -82,9 +82,10 @@ void KvDbBlockReferenceImpl::makeDBROList() {
 void KvDbBlockReference::subClose() {
   KvDbEntity::subClose();
   Impl* impl = implOf<Impl>(this);
-  if (isErased() || !kvdbIsOrdinaryChange(this)) return;
+  if (isErased() || !kvdbMayComplete(this)) return;
   if (impl->getSeqEndId().isErased() && impl->isWriteEnabled() && impl->seqendShouldPresent())
     writing<Impl>(this)->addSeqEndIfNotPresent();
+  if (!kvdbIsOrdinaryChange(this)) return;
   impl->ensureInBlockReferences();
   if (impl->isWriteEnabled()) impl->ensureAnnotationScale(this);
 }

@@ -239,12 +239,14 @@ KvDbObjectId KvDbBlockTableRecordImpl::entNext(const KvDbObjectId& id) const {
   return modelSpaceOf(m_pXrefDatabase)->newIterator()->objectId();
 }
 
-// --- markers. They are permanent parts of the block, so undo does not remove them.
+// --- markers. They are permanent parts of the block, so undo does not remove them. But a save takes back the blocks
+// that were created meanwhile, with their markers.
 
 template<class Marker> KvSmartPtr<Marker> KvDbBlockTableRecordImpl::openMarker(KvDbObjectId& id, KvDb::OpenMode mode) {
   if (!isDBRO()) return nullptr;
   if (id.isErased()) {
-    const KvDbDerivedWrite derived(database());
+    const bool isConverting = KvDbDatabaseState::getImpl(database())->isDatabaseConverting();
+    const KvDbDerivedWrite derived(isConverting ? nullptr : database());
     objectId().safeOpenObject(KvDb::kForWrite, true)->assertWriteEnabled();
     // A reactor may have created it in the meantime.
     if (id.isErased()) id = database()->addKvDbObject(Marker::createObject(), objectId());
@@ -267,7 +269,7 @@ KvDbBlockEndPtr KvDbBlockTableRecord::openBlockEnd(KvDb::OpenMode mode) {
 void KvDbBlockTableRecord::subClose() {
   KvDbSymbolTableRecord::subClose();
   const Impl* impl = implOf<Impl>(this);
-  if (isErased() || !kvdbIsOrdinaryChange(this)) return;
+  if (isErased() || !kvdbMayComplete(this)) return;
   if (impl->m_BlockBeginId.isNull()) openBlockBegin();
   if (impl->m_BlockEndId.isNull()) openBlockEnd();
 }

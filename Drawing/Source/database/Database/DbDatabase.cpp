@@ -56,12 +56,17 @@ void KvDbDatabaseImpl::attachTo(KvDbDatabase* database) {
 KvDbDatabaseState::KvDbDatabaseState() : m_pMutexPool(std::make_unique<KvMutexPool>()) {}
 KvDbDatabaseState::~KvDbDatabaseState() = default;
 
-bool kvdbIsOrdinaryChange(const KvDbObject* closing) {
+bool kvdbMayComplete(const KvDbObject* closing) {
   // the ids of a copy that are not translated yet lead to objects of the original's drawing
   if (!closing->isModified() || closing->isUndoing() || closing->isKvDbObjectIdsInFlux()) return false;
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(closing->database());
-  return !state->isDatabaseLoading() && !state->isDatabaseConverting() && !state->isRestoring() &&
-         !state->isDatabaseDestroying();
+  return !state->isDatabaseLoading() && !state->isDatabaseDestroying();
+}
+
+bool kvdbIsOrdinaryChange(const KvDbObject* closing) {
+  if (!kvdbMayComplete(closing)) return false;
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(closing->database());
+  return !state->isDatabaseConverting() && !state->isRestoring();
 }
 
 KvDbDatabaseImpl::~KvDbDatabaseImpl() {

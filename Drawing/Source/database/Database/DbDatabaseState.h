@@ -162,6 +162,9 @@ private:
   friend class KvDbHiddenDrawings;
 };
 
+// Whether a class may add the parts that the changed object needs, such as the markers of a block. Applications also
+// create objects during a save or an undo, and these must be complete, too.
+bool kvdbMayComplete(const KvDbObject* closing);
 // Whether the user or the application has changed the object, as opposed to undo, loading or saving. Only then a class
-// adds what belongs to the object, or updates what depends on it.
+// updates what depends on the object.
 bool kvdbIsOrdinaryChange(const KvDbObject* closing);

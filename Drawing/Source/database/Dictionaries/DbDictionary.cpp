@@ -151,11 +151,11 @@ void KvDbDictionary::subClose() {
   Impl* impl = implOf<Impl>(this);
   const KvDbDatabaseState* databaseImpl = KvDbDatabaseState::getImpl(database());
   impl->m_isNewToEntries |= impl->isNewObject();
-  // Changes during undo could not be undone, so this is done when the dictionary is closed again. Changes of an erased
-  // dictionary would be a step without an effect.
+  // While undo restores the dictionary, changes could not be undone, so this is done when it is closed again. Changes
+  // of an erased dictionary would be a step without an effect.
   if (impl->isUndoing() || isErased()) return;
   if (!std::exchange(impl->m_isNewToEntries, false) || impl->isKvDbObjectIdsInFlux() || !databaseImpl ||
-      databaseImpl->isDatabaseLoading() || databaseImpl->isPerformingDbUndo())
+      databaseImpl->isDatabaseLoading())
     return;
   for (size_t i = 0; i < impl->m_items.size(); ++i) {
     const KvDbDictItem item = impl->m_items[i];
