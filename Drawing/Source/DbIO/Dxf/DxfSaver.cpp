@@ -1,8 +1,11 @@
 #include "DxfSaver.h"
 
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "Cloning/CloneSteps.h"
 #include "DbBlockTable.h"
 #include "DbClassList.h"
+#include "DbLayout.h"
+#include "DbSortentsTable.h"
 #include "DbVersions.h"
 #include "DxfHeader.h"
 #include "DxfTables.h"
@@ -28,6 +31,7 @@ KvSupportedHeaderVariables KvDxfFileSaver::headerCapacity() const { return kvDxf
 bool KvDxfFileSaver::isImplied(const KvDbObject* object) const {
   if (KvDrawingSaver::isImplied(object)) return true;
   if (getDwgVer() > KvDb::vAC12) return false;
+  if (object->isKindOf(KvDbSortentsTable::desc())) return true; // see writeInDrawOrder
   // AC1009 files contain the blocks without their table.
   const KvDbObjectId id = object->objectId(), table = database()->getBlockTableId();
   return id == table || object->ownerId() == table || id == database()->getLinetypeByLayerId() ||
@@ -130,11 +134,24 @@ void KvDxfFileSaver::writeBlocks() {
 
 void KvDxfFileSaver::writeEntitiesOf(const KvDbObjectId& block) {
   const KvDbBlockTableRecordPtr opened = block.safeOpenObject();
+  if (getDwgVer() <= KvDb::vAC12) return writeInDrawOrder(opened);
   const std::deque<KvDbObjectId>& owned = m_filer.ownedIds();
   const size_t before = owned.size();
   implOf<KvDbBlockTableRecordImpl>(opened)->KvEntityContainer::dxfOutFields(&m_filer);
-  if (getDwgVer() <= KvDb::vAC12) return;
   for (size_t i = before; i < owned.size(); ++i) writeIfPart(owned[i]); // parts may have parts
+}
+
+// Files of AC1009 have no other draw order than that of their entities. A sheet begins with the viewport of the paper.
+void KvDxfFileSaver::writeInDrawOrder(const KvDbBlockTableRecord* block) {
+  const KvDbLayoutPtr sheet = KvDbLayout::cast(block->getLayoutId().openObject());
+  const KvDbObjectId paper = sheet.isNull() ? KvDbObjectId() : sheet->overallVportId();
+  KvDbObjectIdArray ids = kvdbEntitiesInDrawOrder(block->objectId());
+  std::stable_partition(ids.begin(), ids.end(), [&](const KvDbObjectId& id) { return id == paper; });
+  const KvDbBlockTableRecordImpl* impl = implOf<KvDbBlockTableRecordImpl>(block);
+  for (const KvDbObjectId& id : std::as_const(ids)) // lists from damaged files can contain anything
+    if (const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject());
+        !entity.isNull() && impl->isValidSubentityClass(entity->isA()))
+      entity->dxfOut(&m_filer);
 }
 
 // An application's entity can own others, which are in no block. It may have written them itself.

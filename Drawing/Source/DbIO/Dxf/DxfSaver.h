@@ -26,6 +26,7 @@ private:
   void writeTables();
   void writeBlocks();
   void writeEntitiesOf(const KvDbObjectId& block);
+  void writeInDrawOrder(const KvDbBlockTableRecord* block);
   void writeIfPart(const KvDbObjectId& id);
   void writeObjects();
   void writePreview();

@@ -1,4 +1,5 @@
 // Whole drawings to a file and back.
+#include "Blocks/DbBlockTableRecordImpl.h"
 #include "Db2dPolyline.h"
 #include "DbBlockReference.h"
 #include "DbDictionaryVar.h"
@@ -81,21 +82,28 @@ TEST_F(DxfFiles, bringEverythingBackAlsoWithBlanksBesideNames) {
   }
 }
 
-// AC1009 has handles for entities only, short names, and no objects.
+// AC1009 has handles for entities only, short names, and no objects. The order of the entities is the draw order.
 TEST_F(DxfFiles, bringTheEntitiesBackFromTheOldestVersion) {
   const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  const KvDbObjectId window = entitiesOf(drawing->getPaperSpaceId()).back()->objectId();
+  openAs<KvDbBlockTableRecord>(drawing->getPaperSpaceId())->getSortentsTable()->moveToBottom({window});
+  const auto before = entitiesOf(drawing->getModelSpaceId(), true);
+  for (const KvDbObjectId& stranger : // as in a damaged file
+       {drawing->getLayerZeroId(), KvDbBlockReferencePtr(before.at(6))->attributeIterator()->objectId()})
+    implOf<KvDbBlockTableRecordImpl>(openAs(drawing->getModelSpaceId()))->appendId(stranger);
   const KvDbDatabasePtr back = throughFile(drawing, {KvDb::kDxf, KvDb::vAC12});
   const std::string told = warnings();
   for (const std::string kind : {"AcDbXrecord ", "AcDbLayout ", "AcDbMaterial "}) {
     EXPECT_NE(told.find(kind), told.npos) << told;
     EXPECT_EQ(told.find(kind), told.rfind(kind)) << told;
   }
-  EXPECT_EQ(told.find("Linetype"), told.npos) << told; // ByLayer and ByBlock go without records there
+  for (const std::string kept : {"Linetype", "Sortents"}) // ByLayer and ByBlock go without records there
+    EXPECT_EQ(told.find(kept), told.npos) << told;
   EXPECT_EQ(kindsIn(back->getModelSpaceId()),
-            "LINE CIRCLE ARC POINT TEXT POLYLINE POLYLINE INSERT INSERT INSERT INSERT TEXT INSERT INSERT");
-  EXPECT_EQ(kindsIn(back->getPaperSpaceId()), kindsIn(drawing->getPaperSpaceId()));
+            "CIRCLE ARC POINT TEXT POLYLINE POLYLINE INSERT INSERT INSERT INSERT LINE TEXT INSERT INSERT");
+  EXPECT_EQ(kindsIn(back->getPaperSpaceId()), "VIEWPORT VIEWPORT LINE") << "that of the paper is the first one";
   EXPECT_EQ(kindsIn(KvDbSymUtil::getBlockId(L"DOOR", back)), "LINE ATTDEF");
-  const auto before = entitiesOf(drawing->getModelSpaceId()), after = entitiesOf(back->getModelSpaceId());
+  const auto after = entitiesOf(back->getModelSpaceId());
   for (size_t i = 0; i < std::min(before.size(), after.size()); ++i) {
     KvGeExtents3d first, second;
     EXPECT_EQ(before[i]->getGeomExtents(first), eOk);
@@ -105,10 +113,10 @@ TEST_F(DxfFiles, bringTheEntitiesBackFromTheOldestVersion) {
     EXPECT_EQ(before[i]->colorIndex(), after[i]->colorIndex());
     EXPECT_TRUE(kvdbCompareRbChains(before[i]->xData(L"SURVEY"), after[i]->xData(L"SURVEY")));
   }
-  EXPECT_EQ(after.at(0)->layerId(), back->getCLAYER());
-  EXPECT_EQ(KvDbTextPtr(after.at(4))->textString(), everything::kTitle);
-  EXPECT_EQ(KvDbBlockReferencePtr(after.at(7))->attributeIterator()->entity()->isA(), KvDbAttribute::desc());
-  const KvDbViewportPtr viewport = entitiesOf(back->getPaperSpaceId()).back();
+  EXPECT_EQ(after.at(10)->layerId(), back->getCLAYER());
+  EXPECT_EQ(KvDbTextPtr(after.at(3))->textString(), everything::kTitle);
+  EXPECT_EQ(KvDbBlockReferencePtr(after.at(6))->attributeIterator()->entity()->isA(), KvDbAttribute::desc());
+  const KvDbViewportPtr viewport = entitiesOf(back->getPaperSpaceId()).at(1);
   EXPECT_EQ(viewport->viewHeight(), 45);
   EXPECT_TRUE(viewport->isLayerFrozenInViewport(back->getCLAYER()));
   EXPECT_EQ(back->getLTSCALE(), drawing->getLTSCALE());

@@ -24,9 +24,10 @@ inline std::string section(const std::string& name, const std::string& groups) {
 class DxfFiles : public TestDrawing {
 protected:
   KvDbDatabasePtr read(const std::string& text) { return services.readFile(streamOf(text).get()); }
-  static std::vector<KvDbEntityPtr> entitiesOf(const KvDbObjectId& block) {
+  static std::vector<KvDbEntityPtr> entitiesOf(const KvDbObjectId& block, bool inDrawOrder = false) {
     std::vector<KvDbEntityPtr> all;
-    for (const KvDbEntityPtr entity : KvDbBlockTableRecordPtr(block.safeOpenObject())->entities())
+    for (const KvDbEntityPtr entity :
+         KvDbBlockTableRecordPtr(block.safeOpenObject())->entities(true, true, inDrawOrder))
       all.push_back(entity);
     return all;
   }
