@@ -13,11 +13,11 @@
 #include "DrawingSaver.h"
 
 #include "Annotation/OldAnnotations.h"
+#include "Blocks/DbBlockTableRecordImpl.h"
 #include "Classes/UnreadData.h"
 #include "Classes/RxClassesDictionaryImpl.h"
 #include "DbBlockBegin.h"
 #include "DbBlockReference.h"
-#include "DbBlockTableRecord.h"
 #include "DbClassList.h"
 #include "DbDictionary.h"
 #include "Database/DbDatabaseImpl.h"
@@ -170,13 +170,29 @@ KvThumbnailImage previewOf(KvDbDatabase* database) {
 }
 
 // A block that the application still has open has none yet.
-void createMarkers(KvDbDatabase* drawing) {
+void createMarkers(const KvDbDatabase* drawing) {
   const KvDbSymbolTablePtr blocks = drawing->getBlockTableId().safeOpenObject();
-  for (const KvDbBlockTableRecordPtr block : blocks->records()) {
+  for (const KvDbObjectId& id : blocks->ids()) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
     if (block.isNull() || block->database() != drawing) continue;
-    block->openBlockBegin();
-    block->openBlockEnd();
+    const auto* impl = implOf<KvDbBlockTableRecordImpl>(block);
+    if (impl->m_BlockBeginId.isErased()) block->openBlockBegin();
+    if (impl->m_BlockEndId.isErased()) block->openBlockEnd();
   }
+}
+
+// Adds what applications have created meanwhile for owners whose parts had been listed before. `known` are those that
+// it has found already.
+void addNewParts(KvOwnedIds& owned, const KvDbHandle& firstNew, std::unordered_set<KvDbStub*>& known) {
+  owned.database()->flushAllTransactedChanges(); // reactors create objects, too
+  std::set<KvDbObjectId> owners;
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(owned.database())->handleTree()); !it.done(); it.next()) {
+    const KvDbObjectId id = it.getCurrentObjectId(), owner = id->ownerId();
+    if (id.getHandle() < firstNew || id->flags(kReferencedMark | kRedirected | kErasedMask)) continue;
+    if (!owner.isNull() && owner->flags(kReferencedMark) && known.insert(id).second) owners.insert(owner);
+  }
+  for (const KvDbObjectId& owner : owners)
+    if (const KvDbObjectPtr object = owner.openObject(); !object.isNull()) owned.addFrom(object);
 }
 
 } // namespace
@@ -261,10 +277,16 @@ void KvDrawingSaver::convertAndCompose() {
 
 void KvDrawingSaver::convertAll() {
   KvOwnedIds owned(database());
-  std::unordered_set<KvDbStub*> met;
+  std::unordered_set<KvDbStub*> met, late;
   const KvDbHandle firstNew = database()->handseed();
   owned.addFrom(database());
-  for (KvDbObjectId id; !(id = owned.next()).isNull();) {
+  const auto next = [&] {
+    const KvDbObjectId id = owned.next();
+    if (!id.isNull()) return id;
+    addNewParts(owned, firstNew, late);
+    return owned.next();
+  };
+  for (KvDbObjectId id; !(id = next()).isNull();) {
     if (id.isErased()) continue;
     id->setFlags(kReferencedMark, kReferencedMark);
     if (!needsConversion(id.safeOpenObject()) || !met.insert(id).second) continue;
@@ -273,13 +295,7 @@ void KvDrawingSaver::convertAll() {
     } catch (...) {
       rethrowNaming(id);
     }
-    const KvDbObjectPtr converted = id.openObject();
-    if (converted.isNull()) continue;
-    owned.addFrom(converted);
-    // An object can give way to a reference to a new block, which its table did not contain yet.
-    if (const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(converted);
-        !reference.isNull() && !(reference->blockTableRecord().getHandle() < firstNew))
-      owned.add(reference->blockTableRecord());
+    if (const KvDbObjectPtr converted = id.openObject(); !converted.isNull()) owned.addFrom(converted);
   }
 }
 

@@ -9,9 +9,11 @@
 #include "KvGuid.h"
 #include "ResBuf.h"
 #include "TestBlocks.h"
+#include "Db2dPolyline.h"
 #include "DbAttribute.h"
 #include "DbDatabaseReactor.h"
 #include "DbEntitiesModule.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "Growth.h"
 #include <algorithm>
 #include <random>
@@ -205,6 +207,22 @@ TEST_F(Blocks, knowOfAttributeDefinitionsAndTakeNoAttributes) {
     for (const KvDbObjectId& id : {model, door}) EXPECT_EQ(block(id)->hasAttributeDefinitions(), isDone);
     isDone && database->hasUndo() ? database->undo() : database->redo();
   }
+}
+
+TEST_F(Blocks, undoAddsNoPartsToAnEntityThatWasMovedBeforeItWasWhole) {
+  kvdbEntitiesModule();
+  database->startUndoRecord();
+  {
+    const KvDb2dPolylinePtr polyline = KvDb2dPolyline::createObject(); // gets its sequence end when it is closed
+    EXPECT_EQ(block(paper)->assumeOwnershipOf({block(model)->appendKvDbEntity(polyline)}), eOk);
+  }
+  const KvDbHandle next = database->handseed();
+  database->undo();
+  database->redo();
+  EXPECT_EQ(database->handseed(), next);
+  KvDbAuditInfo audit;
+  database->auditDatabase(&audit);
+  EXPECT_EQ(audit.numErrors(), 0);
 }
 
 TEST_F(Blocks, entitiesAndReferencesLeaveOneByOneInLinearTime) {

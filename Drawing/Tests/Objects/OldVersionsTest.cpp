@@ -1,6 +1,7 @@
 // Drawings are converted for the oldest file versions, and back.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbDatabaseAccess.h"
+#include "DbDatabaseReactor.h"
 #include "DbEntitiesModule.h"
 #include "DbIO/OwnedIds.h"
 #include "DrawingWithEverything.h"
@@ -96,7 +97,8 @@ public:
 };
 KV_CONS_DEFINE_MEMBERS(Ladder, KvDbEntity, KvDbNewObject<Ladder>);
 
-class Tree : public KvDbEntity { // gives way to a reference to a new block
+// Gives way to a reference to a new block on a new layer, and draws its shadow beside it.
+class Tree : public KvDbEntity {
 public:
   KV_DECLARE_MEMBERS(Tree);
   using KvDbEntity::decomposeForSave;
@@ -107,11 +109,17 @@ public:
     const KvDb2dPolylinePtr trunk = KvDb2dPolyline::createObject();
     trunk->appendVertex(KvDb2dVertex::createObject());
     block->appendKvDbEntity(trunk);
-    const KvDbPolylinePtr crown = KvDbPolyline::createObject();
-    crown->addVertex({1, 2});
-    block->appendKvDbEntity(crown);
+    for (const KvDbObjectId& owner : {block->objectId(), ownerId()}) {
+      const KvDbPolylinePtr outline = KvDbPolyline::createObject();
+      outline->addVertex({1, 2});
+      KvDbBlockTableRecordPtr(owner.safeOpenObject(KvDb::kForWrite))->appendKvDbEntity(outline);
+    }
+    const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
+    layer->setName(L"Layer with a name that is too long for old files");
+    KvDbSymbolTablePtr(database()->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);
     const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
     reference->setBlockTableRecord(block->objectId());
+    (void)reference->setLayer(layer->objectId());
     return reference;
   }
 };
@@ -186,6 +194,15 @@ TEST_F(Breaking, savesWhatAnApplicationMakesMeanwhileAsAWhole) {
     drawing->auditDatabase(&audit);
     return audit.numErrors();
   };
+  struct : KvStaticRxObject<KvDbDatabaseReactor> { // draws one line more for each new layer
+    void objectAppended(const KvDbDatabase* drawing, const KvDbObject* object) override {
+      if (!object->isKindOf(KvDbLayerTableRecord::desc())) return;
+      const KvDbPolylinePtr hedge = KvDbPolyline::createObject();
+      hedge->addVertex({3, 4});
+      openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->appendKvDbEntity(hedge);
+    }
+  } gardener;
+  database->addReactor(&gardener);
   for (const KvDbWriteOptions& format : {KvDbWriteOptions{KvDb::kDxf, KvDb::vAC12},
                                          {KvDb::kDxf, KvDb::vAC15},
                                          {KvDb::kDwg, KvDb::vAC15},
@@ -198,7 +215,10 @@ TEST_F(Breaking, savesWhatAnApplicationMakesMeanwhileAsAWhole) {
     EXPECT_EQ(numErrorsIn(read), 0);
     const KvDbBlockReferencePtr reference = read->getKvDbObjectId(tree.getHandle()).safeOpenObject();
     EXPECT_EQ(numEntities(reference->blockTableRecord()), 2);
+    EXPECT_EQ(numEntities(read->getModelSpaceId()), 3);
+    EXPECT_EQ(reference->layer().getLength() <= 31, format.version == KvDb::vAC12);
   }
+  database->removeReactor(&gardener);
   EXPECT_EQ(tree.objectClass(), Tree::desc());
   EXPECT_EQ(numErrorsIn(database), 0);
   EXPECT_TRUE(services.warnings.empty());

@@ -59,8 +59,8 @@ KvDbDatabaseState::~KvDbDatabaseState() = default;
 bool kvdbMayComplete(const KvDbObject* closing) {
   // the ids of a copy that are not translated yet lead to objects of the original's drawing
   if (!closing->isModified() || closing->isUndoing() || closing->isKvDbObjectIdsInFlux()) return false;
-  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(closing->database());
-  return !state->isDatabaseLoading() && !state->isDatabaseDestroying();
+  const KvDbTransactImpl* state = KvDbTransactImpl::getImpl(closing->database());
+  return !state->isDatabaseLoading() && !state->isReplaying() && !state->isDatabaseDestroying();
 }
 
 bool kvdbIsOrdinaryChange(const KvDbObject* closing) {

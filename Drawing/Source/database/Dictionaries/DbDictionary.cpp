@@ -10,6 +10,7 @@
 #include "KvPath.h"
 #include "Objects/ReferenceCheck.h"
 #include "Tables/OwnerListing.h"
+#include "Undo/DbTransactImpl.h"
 #include "DbDwgFiler.h"
 #include <algorithm>
 
@@ -149,11 +150,11 @@ void KvDbDictionary::goodbye(const KvDbObject*) { assertNotifyEnabled(); }
 void KvDbDictionary::subClose() {
   KvDbObject::subClose();
   Impl* impl = implOf<Impl>(this);
-  const KvDbDatabaseState* databaseImpl = KvDbDatabaseState::getImpl(database());
+  const KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database());
   impl->m_isNewToEntries |= impl->isNewObject();
-  // While undo restores the dictionary, changes could not be undone, so this is done when it is closed again. Changes
-  // of an erased dictionary would be a step without an effect.
-  if (impl->isUndoing() || isErased()) return;
+  // While undo restores the drawing, changes could not be undone, so this is done when the dictionary is closed again.
+  // Changes of an erased dictionary would be a step without an effect.
+  if (impl->isUndoing() || (databaseImpl && databaseImpl->isReplaying()) || isErased()) return;
   if (!std::exchange(impl->m_isNewToEntries, false) || impl->isKvDbObjectIdsInFlux() || !databaseImpl ||
       databaseImpl->isDatabaseLoading())
     return;

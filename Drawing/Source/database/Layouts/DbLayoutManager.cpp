@@ -1,9 +1,9 @@
 #include "DbLayoutManagerImpl.h"
 
 #include "Module/ClassTable.h"
-#include "Database/DbDatabaseState.h"
 #include "DbHostAppServices.h"
 #include "DbViewport.h"
+#include "Undo/DbTransactImpl.h"
 
 KV_DEFINE_CLASS(KvDbLayoutManager, KvRxObject, KvRxObjectImpl<KvDbLayoutManager>);
 KV_DEFINE_ABSTRACT_CLASS(KvDbLayoutManagerReactor, KvRxObject);
@@ -80,6 +80,6 @@ void KvDbLayoutManagerImpl::tell(KvDbLayoutManager* manager, const Notice& notic
 void KvDbLayoutManagerImpl::tell(const KvDbDatabase* database, const Notice& notice) {
   if (!database->appServices()) return;
   tell(database->appServices()->layoutManager().get(), [&](KvDbLayoutManagerReactor* reactor) {
-    KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(database), [&] { notice(reactor); });
+    KvDbTransactImpl::callApplication(KvDbTransactImpl::getImpl(database), [&] { notice(reactor); });
   });
 }

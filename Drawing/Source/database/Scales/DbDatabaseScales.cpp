@@ -34,7 +34,7 @@ void changeCurrentScale(KvDbDatabase* database, const KvDbAnnotationScalePtr& sc
   KvDbDrawingScales::of(database).storeDrawingScale(scale);
   KvDbTransactImpl* transactions = KvDbTransactImpl::getImpl(database);
   transactions->notifyOfChange([=] {
-    KvDbDatabaseState::callApplication(transactions, [&] {
+    KvDbTransactImpl::callApplication(transactions, [&] {
       if (KvDbAnnotationScaleReactorMgr* reactors = kvdbGetAnnotationScaleReactorMgr())
         reactors->fireAnnotationScaleChanged(database, nullptr, scale, isFirst);
     });

@@ -115,11 +115,16 @@ public:
       call();
     });
   }
-  // Calls a reactor: what it erases is no part of the object that is being erased.
+  // Whether undo, redo or an abort is replaying a record, except while that calls a reactor. Objects that are closed
+  // meanwhile may lack parts which other records will restore.
+  bool isReplaying() const { return m_isReplaying; }
+  [[nodiscard]] KvScopedValue<bool> beginReplaying() { return {m_isReplaying, true}; }
+  // Calls a reactor: what it erases is no part of the object that is being erased, and what it creates must be
+  // complete.
   template<class Call> static void callApplication(KvDbTransactImpl* impl, Call call) {
-    if (!impl || !impl->m_leavesPartsToRecords) [[likely]] // several threads may call reactors at once
+    if (!impl || !(impl->m_leavesPartsToRecords || impl->m_isReplaying)) [[likely]] // several threads may call reactors
       return KvDbDatabaseState::callApplication(impl, call);
-    const KvScopedValue ordinary(impl->m_leavesPartsToRecords, false);
+    const KvScopedValue ordinary(impl->m_leavesPartsToRecords, false), notReplaying(impl->m_isReplaying, false);
     KvDbDatabaseState::callApplication(impl, call);
   }
 
@@ -212,6 +217,7 @@ private:
   Displaced* m_pDisplaced = nullptr;
   bool m_isGraphicsFlushEnabled = true;
   bool m_leavesPartsToRecords = false;
+  bool m_isReplaying = false;
 
   friend class KvDbDatabase;
   friend class KvDbDerivedWrite;

@@ -387,6 +387,7 @@ std::exception_ptr KvDbUndoFilerImpl::rollBack(KvInt64 from) {
 
 // Replays the newest record, which ends at `end`. Returns its start.
 KvInt64 KvDbUndoFilerImpl::replayRecord(KvInt64 end) {
+  const auto replaying = KvDbTransactImpl::getImpl(database())->beginReplaying();
   const KvInt64 start = m_lastRecord;
   seekTo(start);
   const KvInt64 previous = rdInt64();

@@ -4,8 +4,7 @@
 void kvdbTellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice) {
   const KvDbDatabasePtr kept(database);
   if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent())
-    KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(database),
-                                       [&] { (events->*notice)(database, name); });
+    KvDbTransactImpl::callApplication(KvDbTransactImpl::getImpl(database), [&] { (events->*notice)(database, name); });
 }
 
 namespace {
