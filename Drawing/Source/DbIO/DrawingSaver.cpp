@@ -186,9 +186,10 @@ void createMarkers(const KvDbDatabase* drawing) {
 void addNewParts(KvOwnedIds& owned, const KvDbHandle& firstNew, std::unordered_set<KvDbStub*>& known) {
   owned.database()->flushAllTransactedChanges(); // reactors create objects, too
   std::set<KvDbObjectId> owners;
-  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(owned.database())->handleTree()); !it.done(); it.next()) {
+  const KvHandleTree& all = KvDbDatabaseState::getImpl(owned.database())->handleTree();
+  for (KvHandleTreeIterator it(all, firstNew); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId(), owner = id->ownerId();
-    if (id.getHandle() < firstNew || id->flags(kReferencedMark | kRedirected | kErasedMask)) continue;
+    if (id->flags(kReferencedMark | kRedirected | kErasedMask)) continue;
     if (!owner.isNull() && owner->flags(kReferencedMark) && known.insert(id).second) owners.insert(owner);
   }
   for (const KvDbObjectId& owner : owners)

@@ -85,7 +85,9 @@ private:
 // visited.
 class KvHandleTreeIterator {
 public:
-  explicit KvHandleTreeIterator(const KvHandleTree& tree) : m_tree(tree) { moveTo(tree.firstFrom(0)); }
+  explicit KvHandleTreeIterator(const KvHandleTree& tree, KvUInt64 first = 0) : m_tree(tree) {
+    moveTo(tree.firstFrom(first));
+  }
   bool done() const { return !m_pCurrent; }
   bool next() { // false at the end
     if (!m_pCurrent) return false;
