@@ -51,8 +51,8 @@ struct KvDbReadOptions {
 
 struct KvDbWriteOptions {
   KvDb::SaveType type = KvDb::kDwg;
-  KvDb::DwgVersion version = KvDb::kDHL_CURRENT;
-  bool savePreview = false; // write the preview image of the drawing
+  KvDb::DwgVersion version{}; // 0: for a DWG file the version that `save` chooses, for a DXF file the newest
+  bool savePreview = false;   // write the preview image of the drawing
   // DXF: decimal places of lengths, coordinates and angles. Sizes that round to 0 are lost. 16 and -1: the exact value
   int precision = 16;
 };
@@ -384,8 +384,9 @@ public:
   // set the old name again with setFilename.
   void writeFile(KvStreamBuf* stream, const KvDbWriteOptions& options = {});
   void writeFile(const KvString& path, const KvDbWriteOptions& options = {});
-  // Saves the drawing as a DWG file of the newest version in the stream that contains its old file. If the drawing
-  // contains data of unknown format that can only be stored in the version of its original file, that version is used.
+  // Saves the drawing as a DWG file in the stream that contains its old file. Data of unknown format only fits into
+  // files of the version from which it was read. The new file has the version of the old one if any such data fits into
+  // that, else the one into which most entities of unknown format fit, and the newest if there are none.
   //
   // If the stream still contains what was last read or saved, in the newest version, only the changes are added to it.
   // A crash or a full disk at any moment then leaves the old drawing or the new one. Otherwise, and if too much of the

@@ -203,8 +203,7 @@ void addNewParts(KvOwnedIds& owned, const KvDbHandle& firstNew, std::unordered_s
 void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
   const KvDbDatabasePtr kept(database);
   if (!KvDbDrawingTables::of(database).isInitialized()) throw KvError(eNoDefaultTables);
-  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
-  if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isRestoring())
+  if (!KvDbDatabaseState::getImpl(database)->canBeSaved())
     throw KvError(eNotApplicable);         // a reactor tries to save during a load, a conversion or an undo
   constexpr KvUInt32 kEncryptionFlags = 3; // the other flags request a signature, which needs no password
   if (KvSecurityParams protection; m_options.type == KvDb::kDwg && (database->securityParams(protection) ||

@@ -163,6 +163,62 @@ TEST_F(Opaque, AHatchOutOfDwgComesBackEqualInItsVersionAndElseIsMissed) {
   }
 }
 
+TEST_F(Opaque, DecideTheVersionOfADwgFileUnlessOneIsNamed) {
+  constexpr auto kOld = KvDb::vAC15, kMiddle = KvDb::vAC24, kLate = KvDb::vAC27, kNewest = KvDb::vAC32,
+                 kNew = KvDb::vAC12;
+  enum Transparency { kOpaque, kTransparent };
+  using Versions = std::vector<KvDb::DwgVersion>;
+  const struct {
+    KvDb::DwgVersion own; // of the file from which the drawing is read; kNew: it has none
+    Versions ofFile;      // of the hatches in that file
+    Versions inserted;    // of hatches that were inserted into it
+    Versions styles;      // of inserted table styles
+    Transparency line;
+    KvDb::DwgVersion expected;
+  } cases[] = {
+      {kNew, {}, {}, {}, kOpaque, kNewest},
+      {kNew, {}, {}, {kLate}, kOpaque, kNewest},
+      {kNew, {}, {kLate}, {kNewest}, kOpaque, kLate},
+      {kNew, {}, {kLate, kMiddle, kMiddle}, {}, kOpaque, kMiddle},
+      {kNew, {}, {kMiddle, kLate}, {}, kOpaque, kLate},
+      {kNew, {}, {kMiddle, kMiddle, kNewest}, {}, kOpaque, kNewest},
+      {kNew, {}, {kOld}, {}, kOpaque, kOld},
+      {kNew, {}, {kOld}, {}, kTransparent, kNewest},
+      {kNew, {}, {kOld, kOld, kLate}, {}, kTransparent, kLate},
+      {kOld, {kOld}, {kLate, kLate}, {}, kTransparent, kOld},
+      {kOld, {}, {}, {kOld}, kOpaque, kNewest},
+      {kLate, {kLate}, {kMiddle, kMiddle}, {}, kOpaque, kLate},
+      {kLate, {}, {kMiddle}, {kLate}, kOpaque, kLate},
+      {kLate, {}, {kMiddle}, {}, kOpaque, kMiddle},
+      {kLate, {}, {}, {}, kOpaque, kNewest},
+      {kNewest, {}, {kLate, kLate}, {}, kOpaque, kNewest},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    database = services.createDatabase();
+    const auto addHatches = [&](const Versions& versions) {
+      for (const KvDb::DwgVersion version : versions) addEntity(fromDwg<KvDbEntity>(L"AcDbHatch", version));
+    };
+    addHatches(each.ofFile);
+    if (each.own != kNew) database = throughFile(database, {KvDb::kDwg, each.own});
+    addHatches(each.inserted);
+    for (const KvDb::DwgVersion version : each.styles)
+      openAs<KvDbDictionary>(database->getTableStyleDictionaryId(true))
+          ->setAt(L"Mine", fromDwg<KvDbObject>(L"AcDbTableStyle", version));
+    const KvDbEntityPtr line = kvdbClassByName(L"AcDbLine")->create();
+    addEntity(line);
+    if (each.line == kTransparent) {
+      EXPECT_EQ(line->setTransparency(KvCmTransparency(KvCmTransparency::kByAlpha)), eOk); // alpha 0
+    }
+    const KvSmartPtr<KvMemoryStream> saved = KvMemoryStream::createNew();
+    database->save(saved.get());
+    for (const KvDbDatabasePtr& file : {throughFile(database, {}), services.readFile(saved.get())})
+      EXPECT_EQ(file->originalFileVersion(), each.expected);
+    EXPECT_EQ(read(fileOf(database, {KvDb::kDxf}))->originalFileVersion(), kNewest);
+    EXPECT_EQ(throughFile(database, {KvDb::kDwg, KvDb::vAC18})->originalFileVersion(), KvDb::vAC18);
+  }
+}
+
 TEST_F(Opaque, TheLinesOfAnAttributeStayUntilItIsChanged) {
   const std::string lines = "71/2/72/0/11/1.0/21/2.0/31/0.0/101/Embedded Object/10/1.0/20/2.0/40/3.0/1/one\\Ptwo/";
   const std::string start = "0/ATTDEF/100/AcDbEntity/8/0/100/AcDbText/10/1/20/2/40/3/1/one two/"

@@ -42,7 +42,7 @@ class Paging : public KvTestHost {
 protected:
   explicit Paging(int type = KvDb::kPage | KvDb::kUnload) { services.pages = PagesInMemory::create(type); }
 
-  static std::string lineFile(KvDbHostAppServices& host, int lines) {
+  static std::string lineFile(KvDbHostAppServices& host, int lines, KvDb::DwgVersion version = KvDb::vAC32) {
     const KvDbDatabasePtr drawing = host.createDatabase();
     const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
     for (int i = 0; i < lines; ++i) {
@@ -51,7 +51,7 @@ protected:
       line->setEndPoint({double(i), 1, 0});
       model->appendKvDbEntity(line);
     }
-    return fileOf(drawing, {KvDb::kDwg});
+    return fileOf(drawing, {KvDb::kDwg, version});
   }
   static std::vector<KvDbObjectId> linesOf(KvDbDatabase* drawing) {
     std::vector<KvDbObjectId> ids;
@@ -284,6 +284,24 @@ TEST_F(PartialPaging, savingNeedsOnlyAPartOfTheMemoryAlsoWithoutPages) {
   EXPECT_LT(most, kLines / 5);
   drawing->setMultiThreadedMode(KvDb::kMTRendering);
   EXPECT_EQ(std::ranges::count_if(lines, isOut), 0);
+}
+
+// All objects may have a say in it.
+TEST_F(PartialPaging, choosingTheVersionOfAFileNeedsOnlyAPartOfTheMemory) {
+  constexpr int kLines = 3000;
+  for (const int type : {KvDb::kUnload | KvDb::kPage, int(KvDb::kUnload)}) {
+    services.pages = PagesInMemory::create(type);
+    const KvDbDatabasePtr drawing =
+        services.readFile(streamOf(lineFile(services, kLines, KvDb::vAC27)).get(), false, true);
+    int most = 0;
+    services.pages->answer = [&, asked = 0](const KvDbObjectId&) mutable {
+      if (++asked % 100 == 0) most = std::max(most, numObjectsIn(drawing));
+      return eOk;
+    };
+    EXPECT_EQ(fileOf(drawing, {}).substr(0, 6), "AC1032");
+    EXPECT_LT(most, kLines / 5);
+    EXPECT_LT(numObjectsIn(drawing), kLines / 5);
+  }
 }
 
 TEST_F(PartialPaging, readingAnObjectAgainCannotCloseTheFile) {

@@ -1,6 +1,7 @@
 #include "DwgContainerKinds.h"
 
 #include "DbVersions.h"
+#include "Files/VersionToSave.h"
 #include "KvMemoryStream.h"
 #include "KvRxSystemServices.h"
 #include "KvToolKit.h"
@@ -16,7 +17,7 @@ constexpr KvUInt32 kImageEntrySize = 9;
 }
 
 bool isSupported(KvDb::DwgVersion version) {
-  return std::ranges::count(std::array{KvDb::vAC15, KvDb::vAC18, KvDb::vAC24, KvDb::vAC27, KvDb::vAC32}, version) != 0;
+  return std::ranges::find(kvdbDwgVersions, version) != std::end(kvdbDwgVersions);
 }
 
 KvDb::DwgVersion versionOf(KvStreamBuf* stream) {

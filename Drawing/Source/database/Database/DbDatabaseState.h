@@ -58,6 +58,7 @@ public:
   bool isDatabaseDestroying() const { return m_isDestroying; }
   // Whether a save converts the objects, or takes the conversion back.
   bool isDatabaseConverting() const { return m_pConversion != nullptr || m_isUndoingConversion; }
+  bool canBeSaved() const { return !isDatabaseLoading() && !isDatabaseConverting() && !isRestoring(); }
   const KvDbConversion* conversion() const { return m_pConversion; }
   void setConversion(const KvDbConversion* pass) { m_pConversion = pass; }
   KvDbFilerController* filerController() const { return m_pFilerController.get(); }

@@ -14,6 +14,7 @@
 #include "KvToolKit.h"
 #include "Database/DbDatabaseState.h"
 #include "DbLibraryInfo.h"
+#include "VersionToSave.h"
 #include "XRef/DbDrawingXrefs.h"
 #include <algorithm>
 
@@ -45,7 +46,9 @@ void KvDbDatabase::readFile(const KvString& path, const KvDbReadOptions& options
 void KvDbDatabase::writeFile(KvStreamBuf* stream, const KvDbWriteOptions& options) {
   if (kvdbHasLongTransaction(this)) kvdbHostOf(this).warning(kvdbHostOf(this).formatMessage(msgSavedDuringEdit));
   const KvDbDrawingXrefs::OwnNames ownNames(this);
-  kvdbIOModule()->writeFile(this, stream, options);
+  KvDbWriteOptions chosen = options;
+  if (!chosen.version) chosen.version = options.type == KvDb::kDwg ? kvdbVersionToSave(this) : KvDb::kDHL_CURRENT;
+  kvdbIOModule()->writeFile(this, stream, chosen);
 }
 
 void KvDbDatabase::writeFile(const KvString& path, const KvDbWriteOptions& options) {

@@ -3,28 +3,13 @@
 #include "DbFileFacts.h"
 #include "DbHostAppServices.h"
 #include "DbIOModule.h"
-#include "DbRoot/KvHandleTree.h"
 #include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
 #include "KvToolKit.h"
 #include "Paging/DbPager.h"
+#include "VersionToSave.h"
 
 namespace {
-
-// Returns the newest version, or the version of the original file if only that can store all data unchanged.
-KvDb::DwgVersion versionToSave(KvDbDatabase* database) {
-  const KvDb::DwgVersion original = database->originalFileVersion(), newest = KvDb::kDHL_CURRENT;
-  if (database->originalFileType() != KvDb::kDwg || original == newest) return newest;
-  if (!KvDbFileFacts::of(database).unreadSections.empty()) return original;
-  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database)->handleTree()); !it.done(); it.next()) {
-    const KvDbObjectId id = it.getCurrentObjectId();
-    const KvDbObjectPtr object = id->isObjectEffectivelyErased() ? nullptr : id.openObject();
-    if (object.isNull()) continue;
-    const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-    if (!impl->fitsFile(KvDb::kDwg, newest) && impl->fitsFile(KvDb::kDwg, original)) return original;
-  }
-  return newest;
-}
 
 // --- saving in place: only the changes are added to the file
 
@@ -114,7 +99,7 @@ KvUInt32 getGapsAmount(const KvDbDatabase* database) {
 void KvDbDatabase::save(KvStreamBuf* stream, bool savePreview) {
   if (!stream) throw KvError(eNullPointer);
   saveBy(this, [&] {
-    const KvDb::DwgVersion version = versionToSave(this);
+    const KvDb::DwgVersion version = kvdbVersionToSave(this);
     if (canSaveInPlace(stream, this, version) && saveInPlace(this, stream, savePreview)) return;
     stream->rewind();
     writeFile(stream, {KvDb::kDwg, version, savePreview});
@@ -140,7 +125,7 @@ void KvDbDatabase::save(const KvString& path, bool savePreview) {
     KvSmartPtr<KvStreamBuf> file = kvSystemServices()->openFile(path, Kvg::kFileRead | Kvg::kFileWrite,
                                                                 Kvg::kShareDenyReadWrite, Kvg::kOpenExisting);
     check(file);
-    const KvDb::DwgVersion version = versionToSave(this);
+    const KvDb::DwgVersion version = kvdbVersionToSave(this);
     const auto isAtPath = [&] { return kvSystemServices()->fileStamp(path) == file->stamp(); };
     const bool canLosePath = isAtPath(); // false if the application's services have other stamps
     if (canSaveInPlace(file, this, version, mark) && saveInPlace(this, file, savePreview) &&
