@@ -117,13 +117,17 @@ TEST_F(Viewports, KeepErasedLayersForUndoButNotForFiles) {
   }
 }
 
-TEST_F(Viewports, FreezeTheNamesakeOfAnErasedLayerInFiles) {
-  const KvDbViewportPtr viewport = edit(addViewport());
-  viewport->freezeLayersInViewport(idsOf({walls, doors}));
-  const KvString name = openAs<KvDbLayerTableRecord>(walls)->getName();
-  for (const KvDbObjectId& id : {walls, doors}) EXPECT_EQ(openAs(id)->erase(), eOk);
-  const KvDbObjectId successor = addLayer(name);
-  EXPECT_EQ(frozenIn(saveAndLoad(viewport, {Via::kDwg})), idsOf({successor}));
+TEST_F(Viewports, ShowALayerWithTheNameOfAnErasedOneThatWasFrozen) {
+  KvDbObjectId layer = addLayer(L"Beds");
+  for (const Via via : {Via::kDwg, Via::kDxf})
+    for (const KvDb::DwgVersion version : {KvDb::vAC14, KvDb::vAC15, KvDb::vAC32}) {
+      const KvDbViewportPtr viewport = edit(addViewport());
+      viewport->freezeLayersInViewport(idsOf({layer, doors}));
+      EXPECT_EQ(openAs(layer)->erase(), eOk);
+      layer = addLayer(L"Beds");
+      EXPECT_FALSE(viewport->isLayerFrozenInViewport(layer));
+      EXPECT_EQ(frozenIn(saveAndLoad(viewport, {via, version})), idsOf({doors})) << Way{via, version};
+    }
 }
 
 TEST_F(Viewports, LookAsTheyDidAfterASaveInAnyVersion) {

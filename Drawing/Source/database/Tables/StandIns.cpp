@@ -29,7 +29,7 @@ KvDbObjectId firstOwnRecord(const KvDbSymbolTable* table, const std::function<bo
 } // namespace
 
 KvDbObjectId kvdbStandInFor(const KvDbObjectId& id, const KvDbDatabase* drawing,
-                            const std::function<bool(const KvDbObjectId&)>& isGone, bool onlyNamesake) {
+                            const std::function<bool(const KvDbObjectId&)>& isGone) {
   const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject(KvDb::kForRead, true));
   if (id.isNull() || kvdbIsShapeFileStyle(record)) return KvDbObjectId();
   for (const auto& row : kStandIns) {
@@ -41,7 +41,7 @@ KvDbObjectId kvdbStandInFor(const KvDbObjectId& id, const KvDbDatabase* drawing,
     if (!isOfTable) continue;
     const KvDbObjectId namesake = record.isNull() ? KvDbObjectId() : table->getAt(record->getName());
     if (namesake.originalDatabase() == drawing && !isGone(namesake)) return namesake;
-    if (!row.record || onlyNamesake) return KvDbObjectId();
+    if (!row.record) return KvDbObjectId();
     const KvDbObjectId standard = (drawing->*row.record)();
     return isGone(standard) ? firstOwnRecord(table, isGone) : standard;
   }

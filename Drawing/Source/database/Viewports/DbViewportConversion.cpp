@@ -11,9 +11,6 @@
 #include "DbViewportImpl.h"
 #include "Dictionaries/ObjectXrecords.h"
 #include "Dictionaries/RoundTripRecord.h"
-#include "Files/IdsInFiles.h"
-#include "Tables/StandIns.h"
-#include <functional>
 
 namespace {
 
@@ -108,15 +105,6 @@ void takeViewportGroups(KvRoundTripReader& in, KvDbViewport* viewport) {
     if (KvDbLayerTableRecord::cast(id.openObject()).isNull()) data.m_frozenLayers.remove(id);
 }
 
-// Files have the entities of an erased layer on its namesake.
-void freezeNamesakes(KvIndexedIds& layers, const KvDbDatabase* drawing) {
-  for (const KvDbObjectId& layer : std::as_const(layers).ids()) {
-    if (kvdbIsInFile(layer)) continue;
-    const KvDbObjectId namesake = kvdbStandInFor(layer, drawing, std::not_fn(kvdbIsInFile), true);
-    if (!namesake.isNull() && !layers.contains(namesake)) layers.append(namesake);
-  }
-}
-
 } // namespace
 
 void KvDbViewportImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
@@ -127,7 +115,6 @@ void KvDbViewportImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type,
   KvDbEntityImpl::decomposeForSave(object, type, version);
   KvViInfo::decomposeForSave(object, version);
   kvdbConvertOwned(m_sunId, type, version);
-  freezeNamesakes(m_frozenLayers, database());
   freezeLayersOfOtherScales(static_cast<KvDbViewport*>(object), type, version);
   if (version <= KvDb::vAC14) storeMview();
   if (version > KvDb::vAC18 || (version <= KvDb::vAC14 && type != KvDb::kDwg) || !kvdbSavesRoundTrip(object)) return;
