@@ -11,8 +11,10 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <system_error>
 #include <unistd.h>
+#include <vector>
 
 namespace {
 
@@ -81,13 +83,27 @@ void lockForWriter(const KvString& path, int file, Kvg::FileAccessMode access, K
   if (!alone) flock(file, LOCK_UN); // others may deny writing from now on
 }
 
+constexpr const char* kAccessList = "system.posix_acl_access"; // the rights of further users and groups
+
+std::vector<char> accessListOf(const std::string& path) { // empty if the file has none
+  constexpr size_t kLongest = 0x10000;                    // for any file system
+  std::vector<char> list(kLongest);
+  list.resize(static_cast<size_t>(std::max<ssize_t>(0, getxattr(path.c_str(), kAccessList, list.data(), kLongest))));
+  return list;
+}
+
 // Gives the file the owner, group and access rights of the one that it replaces. Only an administrator can keep the
-// owner. If the group cannot be kept, the members of the new one get no more rights than everybody.
-void takeOverRights(const KvString& path, int file, const struct stat& old) {
+// owner. If the group or the access list cannot be kept, the members of the group get no more rights than everybody:
+// the mode of a file with a list does not tell their rights, but the most that the list gives to anybody.
+void takeOverRights(const KvString& path, int file, const std::string& oldPath, const struct stat& old) {
   const bool keepsGroup = fchown(file, static_cast<uid_t>(-1), old.st_gid) == 0;
   [[maybe_unused]] const int keptOwner = fchown(file, old.st_uid, static_cast<gid_t>(-1));
+  const std::vector<char> list = accessListOf(oldPath);
+  fremovexattr(file, kAccessList); // that of the folder, which new files get
   const mode_t ofAll = old.st_mode & 0007, rights = old.st_mode & 0777;
-  if (fchmod(file, keepsGroup ? rights : rights & (0707 | ofAll << 3)) != 0) throwFileError(path, errno);
+  if (fchmod(file, keepsGroup && list.empty() ? rights : rights & (0707 | ofAll << 3)) != 0)
+    throwFileError(path, errno);
+  if (keepsGroup && !list.empty()) fsetxattr(file, kAccessList, list.data(), list.size(), 0); // also sets the mode
 }
 
 } // namespace
@@ -114,7 +130,7 @@ KvSmartPtr<KvFileStream> KvFileStream::newReplacement(const KvString& name) cons
 void KvFileStream::takePlace() {
   flush();
   struct stat old;
-  if (stat(m_target.c_str(), &old) == 0) takeOverRights(m_path, m_file, old);
+  if (stat(m_target.c_str(), &old) == 0) takeOverRights(m_path, m_file, m_target, old);
   if (rename(m_temporary.c_str(), m_target.c_str()) != 0) throwFileError(m_path, errno);
   m_temporary.clear();
 }

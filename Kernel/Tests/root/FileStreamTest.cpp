@@ -14,6 +14,7 @@
 #include <random>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 
 namespace {
 
@@ -185,10 +186,23 @@ TEST_F(Files, areReplacedOnlyWhenTheNewContentIsComplete) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
 }
 
+constexpr gid_t kTeam = 4321;
+constexpr uid_t kColleague = 4322;
+
+class ActingAs { // while one exists, the administrator is somebody else
+public:
+  ActingAs(uid_t user, gid_t group) {
+    getgroups(static_cast<int>(m_groups.size()), m_groups.data());
+    EXPECT_EQ(setgroups(1, &group) | setegid(user) | seteuid(user), 0);
+  }
+  ~ActingAs() { EXPECT_EQ(seteuid(0) | setegid(0) | setgroups(m_groups.size(), m_groups.data()), 0); }
+
+private:
+  std::vector<gid_t> m_groups = std::vector<gid_t>(static_cast<size_t>(getgroups(0, nullptr)));
+};
+
 TEST_F(Files, savedByAColleagueStayInTheirFolderAndGroupAndPrivate) {
   if (geteuid() != 0) GTEST_SKIP() << "only an administrator can act as somebody else";
-  static constexpr gid_t kTeam = 4321;
-  static constexpr uid_t kColleague = 4322;
   fs::create_directory(folder / "links");
   fs::create_symlink("../drawing", folder / "links" / "drawing");
   write("drawing", "old content");
@@ -196,14 +210,7 @@ TEST_F(Files, savedByAColleagueStayInTheirFolderAndGroupAndPrivate) {
   chmod((folder / "drawing").c_str(), 0660);
   chmod(folder.c_str(), 0777);
   {
-    const struct Colleague {
-      std::vector<gid_t> groups = std::vector<gid_t>(static_cast<size_t>(getgroups(0, nullptr)));
-      Colleague() {
-        getgroups(static_cast<int>(groups.size()), groups.data());
-        EXPECT_EQ(setgroups(1, &kTeam) | setegid(kColleague) | seteuid(kColleague), 0);
-      }
-      ~Colleague() { EXPECT_EQ(seteuid(0) | setegid(0) | setgroups(groups.size(), groups.data()), 0); }
-    } colleague;
+    const ActingAs colleague(kColleague, kTeam);
     const StreamPtr writer = kvOpenToReplace(path("links/drawing"));
     writer->putBytes("new", 3);
     int files = 0;
@@ -219,6 +226,54 @@ TEST_F(Files, savedByAColleagueStayInTheirFolderAndGroupAndPrivate) {
   EXPECT_EQ(status.st_gid, kTeam);
   EXPECT_EQ(status.st_mode & 0777, 0660u);
   EXPECT_EQ(read("drawing"), "new");
+}
+
+// An access list as Linux stores it. The colleague may do `rights`, and the group of the file nothing.
+struct AccessList {
+  explicit AccessList(KvUInt16 rights) : colleague{2, rights, kColleague}, limit{16, rights, ~0u} {}
+  struct Entry {
+    KvUInt16 who, rights;
+    KvUInt32 id = ~0u;
+  };
+  KvUInt32 version = 2;
+  Entry owner{1, 6}, colleague, group{4, 0}, limit, others{32, 0};
+};
+
+TEST_F(Files, keepTheirAccessListWhenTheyAreReplaced) {
+  constexpr const char *kOfFile = "system.posix_acl_access", *kOfFolder = "system.posix_acl_default";
+  const std::string file = folder / "drawing";
+  const auto replace = [&] {
+    const StreamPtr writer = kvOpenToReplace(path("drawing"));
+    writer->putBytes("new", 3);
+    writer->flush();
+  };
+  const auto listOf = [&] {
+    char bytes[100];
+    return std::string(bytes, static_cast<size_t>(std::max<ssize_t>(0, getxattr(file.c_str(), kOfFile, bytes, 100))));
+  };
+  const auto modeOf = [&] { return static_cast<unsigned>(fs::status(file).permissions()); };
+  const AccessList shared(6), ofFolder(4);
+  if (setxattr(folder.c_str(), kOfFolder, &ofFolder, sizeof ofFolder, 0) != 0) GTEST_SKIP() << "no access lists here";
+  write("drawing", "");
+  ASSERT_EQ(setxattr(file.c_str(), kOfFile, &shared, sizeof shared, 0), 0);
+  const std::string list = listOf();
+  ASSERT_FALSE(list.empty());
+  replace();
+  EXPECT_EQ(listOf(), list);
+  EXPECT_EQ(modeOf(), 0660u);
+
+  if (geteuid() == 0) { // somebody who cannot keep the group
+    chmod(folder.c_str(), 0777);
+    const ActingAs colleague(kColleague, kTeam);
+    replace();
+    EXPECT_EQ(listOf(), "");
+    EXPECT_EQ(modeOf(), 0600u);
+  }
+  removexattr(file.c_str(), kOfFile);
+  chmod(file.c_str(), 0640);
+  replace();
+  EXPECT_EQ(listOf(), "") << "that of the folder is back";
+  EXPECT_EQ(modeOf(), 0640u);
 }
 
 // Simulates a full disk.
