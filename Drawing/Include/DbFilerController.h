@@ -13,6 +13,7 @@
 #include "KvStreamBuf.h"
 #include "KvThreads.h"
 #include <deque>
+#include <exception>
 #include <set>
 #include <vector>
 
@@ -124,13 +125,15 @@ public:
   virtual void startDbSaving(KvDbDatabase* database);
   virtual void endDbSaving() { endProgressMeter(); }
 
-  // --- progress meter of the application; these do nothing if it has none
+  // --- progress meter of the application; these do nothing if it has none. It cancels the load or save by throwing.
   virtual void startProgressMeter(KvDbDatabase* database, const KvString& text); // gets a meter from the application
   virtual void endProgressMeter();                                               // returns it to the application
   void pmStart(const KvString& text);
   void pmSetLimit(int steps);
   void pmMeterProgress(); // at most as often as the limit says
-  void pmComplete();      // after success: the steps that are left, since not every object is read or written
+  // After success: the steps that are left, since not every object is read or written. Throws if the work was
+  // cancelled.
+  void pmComplete();
   void pmStop();
   KvMutex& pmMutex() { return m_pmMutex; } // lock it to report progress from several threads
 
@@ -155,6 +158,9 @@ public:
   bool isClassMTAware(KvUInt16 type) const;
 
 protected:
+  // Rethrows what the meter has thrown to cancel the work. Some functions pass over errors, such as those of damaged
+  // objects: call this before an error is taken for damage.
+  void throwIfCancelled() const;
   void readListedObjects();
   void readWithThreads(KvDbObjectIterator* objects, KvMTLoadReactor* reactor); // without the rest of loadDrawingMT
 
@@ -175,6 +181,7 @@ private:
   KvDbAuditInfo* m_pAuditInfo = nullptr;
   KvDbHostAppProgressMeter* m_pProgressMeter = nullptr;
   int m_stepsLeft = -1; // until the limit; -1 if there is none
+  std::exception_ptr m_cancellation;
   KvMutex m_idListMutex, m_proxyRefMutex, m_pmMutex;
   std::vector<bool> m_classMtAware;
   std::set<KvUInt32> m_losses;

@@ -206,6 +206,7 @@ void KvDrawingLoader::setFileVersion(KvDb::DwgVersion version, KvDb::MaintReleas
 }
 
 void KvDrawingLoader::damaged(const KvError& error, const KvString& subject, KvMessage repair) const {
+  throwIfCancelled();
   KvDbAuditInfo* audit = getAuditInfo();
   if (!audit) throw error;
   KvDbBaseHostAppServices& host = kvdbHostOf(database());

@@ -35,7 +35,8 @@ protected:
 
   // --- for the derived classes
   void setFileVersion(KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
-  // Throws the error. If the drawing is being recovered, reports and counts it instead, and what was done about it.
+  // Throws the error. If the drawing is being recovered, reports and counts it instead, and what was done about it. If
+  // the load was cancelled, the error comes from that, and this always throws.
   void damaged(const KvError& error, const KvString& subject = KvString(), KvMessage repair = msgRemoved) const;
   // The recovery has lost an entity, or may have done so.
   void noteLostEntity() { m_hasLostEntities = true; }

@@ -341,7 +341,8 @@ bool KvDrawingSaver::breakUp(const KvDbEntityPtr& entity) {
   return true;
 }
 
-void KvDrawingSaver::rethrowNaming(const KvDbObjectId& id) {
+void KvDrawingSaver::rethrowNaming(const KvDbObjectId& id) const {
+  throwIfCancelled();
   try {
     throw;
   } catch (const KvError& error) {

@@ -38,8 +38,9 @@ protected:
   // composeFile calls this after all objects have been written. Stores the number of objects of each class in the class
   // list of the drawing, and warns the application once for each class whose objects are missing in the file.
   void takeStock();
-  // Must be called in a catch block. Rethrows the error; an error that consists of a code only gets the object's name.
-  [[noreturn]] static void rethrowNaming(const KvDbObjectId& id);
+  // Must be called in a catch block. Rethrows the error; an error that consists of a code only gets the object's name,
+  // unless it has cancelled the save.
+  [[noreturn]] void rethrowNaming(const KvDbObjectId& id) const;
   // For a proxy, returns the class that it represents.
   static KvRxClass* filedClassOf(const KvDbObject* object);
   // Returns true for objects that a reader recreates. No warning is needed if they are missing in the file.

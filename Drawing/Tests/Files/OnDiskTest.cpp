@@ -19,13 +19,6 @@ struct SmallDisk : KvMemoryStreamImpl<KvStreamBuf> {
   }
 };
 
-std::string contentOf(KvStreamBuf* stream) {
-  std::string bytes(stream->length(), 0);
-  stream->rewind();
-  stream->getBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
-  return bytes;
-}
-
 // Maps the names "vault:..." to files in a folder, or to streams of its own.
 struct Vault : KvRxStdServices {
   KvString own(const KvString& path) const { return path.left(6) == L"vault:" ? folder + path.mid(6) : path; }

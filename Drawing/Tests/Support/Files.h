@@ -9,13 +9,17 @@
 inline constexpr KvDb::DwgVersion kDxfVersions[] = {KvDb::vAC12, KvDb::vAC15, KvDb::vAC18, KvDb::vAC21,
                                                     KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
 
-inline std::string fileOf(KvDbDatabase* drawing, const KvDbWriteOptions& options) {
-  const KvSmartPtr<KvMemoryStream> stream = KvMemoryStream::createNew();
-  drawing->writeFile(stream.get(), options);
+inline std::string contentOf(KvStreamBuf* stream) {
   std::string bytes(stream->length(), 0);
   stream->rewind();
   stream->getBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
   return bytes;
+}
+
+inline std::string fileOf(KvDbDatabase* drawing, const KvDbWriteOptions& options) {
+  const KvSmartPtr<KvMemoryStream> stream = KvMemoryStream::createNew();
+  drawing->writeFile(stream.get(), options);
+  return contentOf(stream.get());
 }
 
 inline KvSmartPtr<KvMemoryStream> streamOf(const std::string& bytes) {

@@ -75,6 +75,7 @@ void KvDwgSaver::composeFile() {
     composeSections();
     if (hasOtherWriter()) throw KvError_DwgDamaged(L"changed by another program");
   } catch (const KvError& error) {
+    throwIfCancelled();
     const bool isDamaged = dynamic_cast<const KvError_DwgDamaged*>(&error) != nullptr;
     if (isDamaged || error.code() == eOutOfRange || hasOtherWriter())
       KvDbFileFacts::of(database()).savedFile.reset(); // so that the whole file is written
@@ -123,10 +124,11 @@ void KvDwgSaver::writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents) 
   else
     KvDwgByteWriter(records).bytes(kDwgObjectsLead);
   size_t packed = contents.keptObjects;
-  for (KvDbObjectId id; !(id = getIdList().next()).isNull(); pmMeterProgress()) {
+  for (KvDbObjectId id; !(id = getIdList().next()).isNull();) {
     try {
       contents.objectMap.add(id->handle(), writeObject(id.safeOpenObject(), writer, contents, packed, records));
       if (isPaged && records.size() >= kBatch) packed += kvDwgPackFullPages(contents);
+      pmMeterProgress();
     } catch (...) {
       unlinkEntitiesFrom(id);
       rethrowNaming(id);

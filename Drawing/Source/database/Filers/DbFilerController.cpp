@@ -191,12 +191,22 @@ void KvDbFilerController::pmSetLimit(int steps) {
   if (m_pProgressMeter) m_pProgressMeter->setLimit(steps);
 }
 void KvDbFilerController::pmMeterProgress() {
+  throwIfCancelled();
   if (!m_pProgressMeter || m_stepsLeft == 0) return;
   if (m_stepsLeft > 0) --m_stepsLeft;
-  m_pProgressMeter->meterProgress();
+  try {
+    m_pProgressMeter->meterProgress();
+  } catch (...) {
+    m_cancellation = std::current_exception();
+    throw;
+  }
 }
 void KvDbFilerController::pmComplete() {
+  throwIfCancelled();
   while (m_pProgressMeter && m_stepsLeft > 0) pmMeterProgress();
+}
+void KvDbFilerController::throwIfCancelled() const {
+  if (m_cancellation) std::rethrow_exception(m_cancellation);
 }
 void KvDbFilerController::pmStop() {
   if (m_pProgressMeter) m_pProgressMeter->stop();

@@ -1,9 +1,11 @@
 // The notifications that the application receives while a file is read or written: progress, and events of DWG files.
+#include "DrawingWithEverything.h"
 #include "Editor.h"
 #include "Files.h"
 #include "KvRxSystemServices.h"
 #include "TestDrawing.h"
 #include <cstdio>
+#include <functional>
 
 namespace {
 
@@ -15,11 +17,15 @@ struct MeteringHost : HostServices, KvDbHostAppProgressMeter {
   void releaseProgressMeter(KvDbHostAppProgressMeter* meter) override { calls += meter == this ? ')' : '?'; }
   void start(const KvString&) override { calls += '<'; }
   void stop() override { calls += '>'; }
-  void meterProgress() override { ++steps; }
+  void meterProgress() override {
+    ++steps;
+    if (onStep) onStep();
+  }
   void setLimit(int count) override { limit = count; }
 
   std::string calls;
   int steps = 0, limit = 0;
+  std::function<void()> onStep;
 };
 
 struct OpeningAndSaving : KvStaticRxObject<KvEditorReactor> {
@@ -61,6 +67,56 @@ TEST_F(KvTestHost, aMeterAccompaniesEachFileToItsEnd) {
     EXPECT_THROW(services.readFile(streamOf(bytes.substr(0, bytes.size() / 2)).get()), KvError);
     EXPECT_EQ(services.calls, "(<>)") << "a damaged file";
   }
+}
+
+// The loaders take errors for damage and pass over some of them, and a save tries again after this one.
+struct Cancelled : KvError {
+  Cancelled() : KvError(eOutOfRange) {}
+};
+
+TEST_F(KvTestHost, aMeterThatThrowsOnceCancelsTheWorkWithThatError) {
+  KvStaticRxObject<MeteringHost> services;
+  const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  const auto expectCancelled = [&](const std::string& what, const auto& work) {
+    services.steps = 0;
+    work();
+    const int last = services.steps;
+    ASSERT_GT(last, 10);
+    for (int step = 1; step <= last; step += 1 + last / 50) {
+      SCOPED_TRACE(what + ", step " + std::to_string(step));
+      const auto cancelBy = [&](const auto& error) {
+        services.steps = 0;
+        services.onStep = [&] {
+          if (services.steps == step) throw error;
+        };
+        EXPECT_THROW(work(), std::decay_t<decltype(error)>);
+      };
+      cancelBy(Cancelled());
+      cancelBy(step);
+    }
+    services.onStep = nullptr;
+  };
+  for (const KvDbWriteOptions& form : {KvDbWriteOptions{KvDb::kDwg}, {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDxf}}) {
+    const std::string bytes = fileOf(drawing, form), name = bytes.substr(0, 6);
+    expectCancelled(name + " read", [&] { services.readFile(streamOf(bytes).get()); });
+    expectCancelled(name + " recovered", [&] { services.recoverFile(streamOf(bytes).get()); });
+    expectCancelled(name + " written", [&] { fileOf(drawing, form); });
+  }
+  const KvSmartPtr<KvMemoryStream> file = streamOf(fileOf(drawing, {}));
+  const KvDbDatabasePtr read = services.readFile(file.get());
+  expectCancelled("saved in place", [&] {
+    const std::string before = contentOf(file.get());
+    read->setLTSCALE(read->getLTSCALE() + 1);
+    try {
+      read->save(file.get());
+    } catch (...) {
+      EXPECT_TRUE(contentOf(file.get()) == before);
+      throw;
+    }
+  });
+  EXPECT_GT(asserted("false"), 0); // save also reports each failure in this way
+  read->save(file.get());
+  EXPECT_EQ(services.readFile(file.get())->getLTSCALE(), read->getLTSCALE());
 }
 
 TEST_F(TestDrawing, editorsHearOfDrawingsThatAreOpenedAndSaved) {
