@@ -281,6 +281,38 @@ TEST_F(Windows, makeTheLiveCameraKnown) {
   EXPECT_EQ(sheet->overallView()->upVector(), KvGeVector3d::kYAxis);
 }
 
+// A save converts the viewports and takes that back, while the application may have one open.
+TEST_F(Windows, keepWhatTheUserSeesDuringSaves) {
+  for (const KvDbObjectId& layout : {first, second}) visit(layout);
+  const KvDbObjectId ids[] = {addViewport(first), addViewport(first, {200, 100, 0})};
+  OpenWindow sheet(first), plan(model);
+  KvGsView *const shown = liveView(ids[0]), *const hidden = liveView(ids[1]), *const tileView = plan.window->viewAt(0);
+  const auto zoom = [](KvGsView* view, double height) {
+    view->setView({7, 8, 1}, {7, 8, 0}, {0, 1, 0}, height, height, KvGsView::kParallel);
+    view->setMode(KvDb::kHiddenLine);
+  };
+  for (OpenWindow* open : {&sheet, &plan}) open->update();
+  hidden->hide();
+  for (const KvDbWriteOptions& options : {KvDbWriteOptions(), {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDxf, KvDb::vAC12}})
+    for (const bool isChanging : {false, true, false}) {
+      SCOPED_TRACE(testing::Message() << options.version << (isChanging ? ", with an open viewport" : ""));
+      for (KvGsView* view : {shown, hidden, tileView}) zoom(view, 30);
+      {
+        const KvDbViewportPtr viewport = openAs<KvDbViewport>(ids[0]);
+        const KvDbViewportTableRecordPtr record = openAs<KvDbViewportTableRecord>(tile());
+        if (isChanging) viewport->setViewHeight(50), record->setHeight(50);
+        fileOf(database, options);
+      }
+      for (OpenWindow* open : {&sheet, &plan}) open->update();
+      for (const KvGsView* view : {shown, tileView}) {
+        EXPECT_EQ(view->fieldHeight(), isChanging ? 50 : 30);
+        EXPECT_EQ(view->mode() == KvDb::kHiddenLine, !isChanging);
+      }
+      EXPECT_EQ(hidden->fieldHeight(), 30);
+      EXPECT_FALSE(hidden->isVisible());
+    }
+}
+
 TEST_F(Windows, outliveTheirDrawing) {
   visit(first);
   addViewport(first);

@@ -64,11 +64,24 @@ void KvGsLayoutHelperInt::drawingGone() {
 
 // --- changes of the drawing
 
+void KvGsLayoutHelperInt::objectChanging(const KvDbObject* object) {
+  if (object->database()->isDatabaseConverting()) return;
+  const KvDbObjectId id = object->objectId();
+  for (KvGsLinkedView& linked : m_views) linked.isChanging |= linked.viewport == id;
+}
+
 void KvGsLayoutHelperInt::objectChanged(const KvDbObject* object) {
   m_hasChanged = true;
   const KvDbObjectId id = object->objectId();
   for (KvGsLinkedView& linked : m_views) {
     if (linked.viewport != id) continue;
+    const bool wasChanging = std::exchange(linked.isChanging, false);
+    // A save converts the viewports and takes that back, which must not replace what the user sees. But for a viewport
+    // that the application has open and has changed before, this is the only notification.
+    if (object->database()->isDatabaseConverting()) {
+      linked.hasOldCamera |= wasChanging;
+      continue;
+    }
     linked.hasOldCamera = true;
     linked.isShown = linked.view->isVisible(); // whatever the application did, the next update decides anew
     if (object->isErased()) continue;

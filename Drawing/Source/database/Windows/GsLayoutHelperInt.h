@@ -15,6 +15,7 @@ struct KvGsLinkedView {
   KvDbObjectId viewport;      // a model-space viewport, or a viewport of the layout
   bool isInDevice = true;     // false while the viewport is erased
   bool hasOldCamera = false;  // the camera could not be copied yet
+  bool isChanging = false;    // the viewport is being changed, and objectChanged has not been called yet
   bool wasAddedLater = false; // after the first update; see ViewportFilter
   bool isShown = true;        // as the window last showed or hid it
   bool isClipped = false;     // by the window
@@ -72,6 +73,9 @@ private:
   public:
     explicit Reactor(KvGsLayoutHelperInt& window) : m_window(window) {}
     void objectAppended(const KvDbDatabase*, const KvDbObject* object) override { m_window.objectChanged(object); }
+    void objectOpenedForModify(const KvDbDatabase*, const KvDbObject* object) override {
+      m_window.objectChanging(object);
+    }
     void objectModified(const KvDbDatabase*, const KvDbObject* object) override { m_window.objectChanged(object); }
     void objectErased(const KvDbDatabase*, const KvDbObject* object, bool) override { m_window.objectChanged(object); }
     void headerSysVarChanged(const KvDbDatabase*, const KvString&) override { m_window.invalidate(); }
@@ -80,6 +84,7 @@ private:
   private:
     KvGsLayoutHelperInt& m_window;
   };
+  void objectChanging(const KvDbObject* object);
   void objectChanged(const KvDbObject* object);
   void invalidate() const;
   void drawingGone();
