@@ -299,9 +299,17 @@ TEST_F(Models, restoreWhatWasSavedWithTheDevice) {
   EXPECT_FALSE(sheet->loadDeviceStateFromStream(stream.get()));
   EXPECT_EQ(sheet->activeView(), sheet->viewAt(0));
   device->works = true;
-  stream->rewind();
-  EXPECT_TRUE(sheet->loadDeviceStateFromStream(stream.get()));
-  EXPECT_EQ(sheet->activeView(), sheet->viewAt(1));
+  sheet->update();
+  const int numViews = device->numViews();
+  const std::string picture = device->picture();
+  for (int i = 0; i < 2; ++i) {
+    stream->rewind();
+    EXPECT_TRUE(sheet->loadDeviceStateFromStream(stream.get()));
+    EXPECT_EQ(sheet->activeView(), sheet->viewAt(1));
+    sheet->update();
+    EXPECT_EQ(device->numViews(), numViews);
+    EXPECT_EQ(device->picture(), picture);
+  }
   device->works = false;
   EXPECT_FALSE(sheet->saveDeviceStateToStream(stream.get()));
   KvGsDevice::desc()->delX(KvGsFilerCreatorPE::desc());

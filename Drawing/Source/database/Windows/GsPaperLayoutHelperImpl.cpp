@@ -296,6 +296,12 @@ KvLayoutHelperState Window::state() const {
 
 void Window::takeState(const KvLayoutHelperState& state) {
   m_pOverlay.release();
+  for (const KvGsLinkedView& linked : m_views) {
+    KvGsClientViewInfo info;
+    linked.view->clientViewInfo(info);
+    if (info.viewFlags & KvGsClientViewInfo::kLayoutOverlay) m_pOverlay = linked.view;
+  }
+  if (!m_pOverlay.isNull()) unlink(m_pOverlay); // it belongs to no viewport
   m_known.clear();
   if (const KvGsViewPtr paper = viewAtOrNull(state.overallView); !paper.isNull()) setOverallView(paper);
 }
