@@ -140,6 +140,36 @@ TEST_F(Windows, prepareALayoutOnce) {
   database->removeReactor(&changes);
 }
 
+TEST_F(Windows, showANewLayoutWithoutAnUndoStep) {
+  for (const size_t stepsKept : {0, 1000})
+    for (const OpenWindow::Kind kind : {OpenWindow::kScreen, OpenWindow::kPlot}) {
+      SCOPED_TRACE(testing::Message() << stepsKept << " steps, " << (kind == OpenWindow::kPlot ? "plot" : "window"));
+      services.stepsKept = stepsKept;
+      const KvDbDatabasePtr drawing = services.createDatabase();
+      const KvDbObjectId plan = drawing->findLayoutNamed(L"Layout1"), other = drawing->findLayoutNamed(L"Layout2");
+      drawing->startTransaction(); // a step, since startUndoRecord has not been called
+      edit(plan)->setLayoutName(L"Plan");
+      drawing->endTransaction();
+      OpenWindow open(plan, kind);
+      drawing->undo();
+      EXPECT_EQ(look(plan)->getLayoutName(), L"Layout1");
+      const KvDbObjectId overall = look(plan)->overallVportId();
+      EXPECT_TRUE(overall.isValid() && !overall.isErased());
+      addViewport(plan);
+      EXPECT_EQ(look(plan)->overallVportId(), overall);
+
+      drawing->startTransaction();
+      OpenWindow(other, kind).update();
+      drawing->abortTransaction();
+      EXPECT_TRUE(look(other)->getViewportArray().isEmpty());
+      drawing->startUndoRecord();
+      drawing->setLTSCALE(3);
+      drawing->undo();
+      OpenWindow(other, kind).update();
+      EXPECT_FALSE(drawing->hasRedo()); // it could bring another overall viewport
+    }
+}
+
 TEST_F(Windows, keepTheViewOfAnErasedViewport) {
   visit(first);
   const KvDbObjectId left = addViewport(first, {40, 100, 0}), right = addViewport(first, {200, 100, 0});
@@ -162,7 +192,8 @@ TEST_F(Windows, keepTheViewOfAnErasedViewport) {
 
 TEST_F(Windows, drawNothingWithoutTheirPaperAndChangeNothing) {
   database->startUndoRecord();
-  OpenWindow open(first); // adds the overall viewport
+  database->setCurrentLayout(first); // adds the overall viewport
+  OpenWindow open(first);
   open.update();
   EXPECT_EQ(numVisible(open), 1);
   database->undo();

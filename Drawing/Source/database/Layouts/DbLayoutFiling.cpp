@@ -105,6 +105,7 @@ KvResult KvDbLayout::dwgInFields(KvDbDwgFiler* filer) {
   if (!filer->isFile()) {
     it.m_viewportStack = readViewportList(filer);
     it.m_viewports = viewports;
+    if (it.m_viewportStack.isEmpty()) it.setListsStale(); // a window may have added the overall viewport since
     const KvBinaryData picture = kvdbDwgInBytes(filer);
     it.m_thumbnail.setImageData(picture.getPtr(), picture.size());
   } else if (!viewports.isEmpty()) { // otherwise the lists are built from the block

@@ -156,13 +156,18 @@ void KvDbLayoutImpl::prepareForWindow(const KvDbLayout* sheet) {
   const bool isReady =
       !overall.isNull() && !overall.isErased() && !isNoLength(paper.width) && !isNoLength(paper.height);
   if (isReady) return;
-  kvdbAllOrNothing(drawing, [&] {
+  const auto prepare = [&] {
     if (setupPaperSettings(sheet)) plotEverything(sheet);
     if (overall.isNull())
       addOverallViewport(sheet)->zoomExtents();
     else
       openUnerased(overall);
-  });
+  };
+  // Showing a drawing is no undo step. In a transaction, however, the changes are recorded, since an abort must revert
+  // them. And they end redo, which could bring a second overall viewport.
+  if (drawing->numActiveTransactions() > 0 || drawing->hasRedo()) return kvdbAllOrNothing(drawing, prepare);
+  const KvDbDerivedWrite derived(drawing);
+  prepare();
 }
 
 static bool lacksOverallViewport(const KvDbLayout* sheet) { // although it has others
