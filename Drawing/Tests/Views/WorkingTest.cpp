@@ -4,6 +4,7 @@
 #include "DbRenderSettings.h"
 #include "DbVisualStyle.h"
 #include "Dictionaries/ObjectXrecords.h"
+#include "Files.h"
 #include "Gi/KvGiToneOperatorParameters.h"
 #include "KvRxDynamicLinker.h"
 #include "ResBuf.h"
@@ -279,6 +280,38 @@ TEST_F(Views, aConfigurationIsDeletedUpToARecordThatRefuses) {
   const KvDbObjectId id = tiles()->add(stubborn);
   EXPECT_EQ(errorCodeOf([&] { tiles()->DeleteConfiguration(L"*Active"); }), eVetoed);
   EXPECT_EQ(database->activeViewportId(), id);
+}
+
+// Whoever asks for the current view gets a new tile if the drawing has none.
+TEST_F(Views, undoRestoresDeletedTilesInPlaceOfTheNewOne) {
+  for (const size_t stepsKept : {0, 1000})
+    for (const bool isInTransaction : {false, true}) {
+      SCOPED_TRACE(testing::Message() << stepsKept << " steps" << (isInTransaction ? ", in a transaction" : ""));
+      services.stepsKept = stepsKept;
+      database = services.createDatabase();
+      const KvDbObjectId tile = database->activeViewportId();
+      openAs<Tile>(tile)->setUcs({1, 2, 3}, kY, kZ);
+      database->setELEVATION(7);
+      isInTransaction ? database->startTransaction() : database->startUndoRecord();
+      tiles()->DeleteConfiguration(L"*Active");
+      EXPECT_NE(database->activeViewportId(), tile);
+      if (isInTransaction) database->endTransaction();
+      database->undo();
+      const KvDbDatabasePtr saved = throughFile(database, {});
+      for (const KvDbDatabasePtr& drawing : {database, saved}) {
+        const KvDbViewportTablePtr table = drawing->getViewportTableId().safeOpenObject();
+        for (const KvDbObjectId& id : table->ids()) EXPECT_EQ(id, drawing->activeViewportId()) << "the only one";
+        EXPECT_EQ(drawing->getUCSORG(), KvGePoint3d(1, 2, 3));
+        EXPECT_EQ(drawing->getELEVATION(), 7);
+      }
+    }
+  database = services.createDatabase();
+  tiles()->DeleteConfiguration(L"*Active"); // for good, since nothing can be undone yet
+  database->startUndoRecord();
+  database->setLTSCALE(2);
+  database->undo();
+  EXPECT_FALSE(database->activeViewportId().isNull());
+  EXPECT_TRUE(database->hasRedo());
 }
 
 TEST_F(Views, informationKeepsItsFourSlotsAndTheThumbnailItsChunks) {

@@ -52,13 +52,15 @@ void kvdbAddActiveViewport(KvDbDatabase* database, KvDb::MeasurementValue measur
 }
 
 bool kvdbEnsureActiveViewport(KvDbDatabase* database) {
-  if (!KvDbViewportTablePtr(database->getViewportTableId().safeOpenObject())->getActiveViewportId().isNull())
-    return true;
+  const KvDbViewportTablePtr table = database->getViewportTableId().safeOpenObject();
+  if (!table->getActiveViewportId().isNull()) return true;
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
   if (database->isMultiThreadedMode() || state->isDatabaseLoading() || state->isDatabaseConverting() ||
       state->isRestoring() || state->isDatabaseDestroying())
     return false;
-  const KvDbDerivedWrite derived(database);
+  // If an erased one is still listed, undo may restore it, and must remove the new one then.
+  const bool isListed = !table->getAt(KvDbSymUtil::viewportActiveName(), true).isNull();
+  const KvDbDerivedWrite derived(isListed ? nullptr : database);
   kvdbAddActiveViewport(database, database->getMEASUREMENT());
   return true;
 }
