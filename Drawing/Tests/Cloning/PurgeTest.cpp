@@ -3,6 +3,9 @@
 #include "DbDictionary.h"
 #include "DbLayerTable.h"
 #include "DbObjectIdGraph.h"
+#include "DbPlotSettings.h"
+#include "DbViewport.h"
+#include "DbVisualStyle.h"
 #include "DbXrecord.h"
 #include "Growth.h"
 #include "ResBuf.h"
@@ -72,6 +75,22 @@ TEST_F(Purge, leavesWhatNeitherEntitiesNorSettingsNeed) {
   EXPECT_FALSE(openAs<KvDbLayerTableRecord>(idle)->isInUse());
   EXPECT_TRUE(database->hasRedo());
   for (const KvDbObjectId& id : {used, idle}) EXPECT_EQ(id->flags(kOwnedMark | kReferencedMark), 0u);
+}
+
+TEST_F(Purge, keepsTheVisualStylesOfPlots) {
+  const KvDbDictionaryPtr styles = openAs<KvDbDictionary>(database->getVisualStyleDictionaryId(true));
+  KvDbObjectIdArray all;
+  for (const KvChar* name : {L"Of a viewport", L"Of a page setup", L"Idle"})
+    all.append(styles->setAt(name, KvDbVisualStyle::createObject()));
+  const KvDbViewportPtr viewport = KvDbViewport::createObject();
+  openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->appendKvDbEntity(viewport);
+  viewport->setShadePlot(KvDbViewport::kVisualStyle, all[0]);
+  const KvDbPlotSettingsPtr setup = KvDbPlotSettings::createObject();
+  setup->setPlotSettingsName(L"Shaded");
+  setup->addToPlotSettingsDict(database);
+  EXPECT_EQ(setup->setShadePlot(KvDbPlotSettings::kVisualStyle, all[1]), eOk);
+  EXPECT_TRUE(purged(all) == KvDbObjectIdArray{all[2]});
+  EXPECT_TRUE(purgedTogether(all) == KvDbObjectIdArray{all[2]});
 }
 
 TEST_F(Purge, keepsTheOwnerOfWhatAKeptCandidateNeeds) {

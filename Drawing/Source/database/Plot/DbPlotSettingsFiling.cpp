@@ -38,8 +38,9 @@ bool hasOwnShading(const KvPlotValues& values) {
 } // namespace
 
 void kvdbReportAppearance(KvDbDwgFiler* filer, const KvDbObjectId& id) {
-  if (filer->filerType() == KvDbFiler::kWblockCloneFiler &&
-      (kvdbRefersTo(id, KvDbVisualStyle::desc()) || kvdbRefersTo(id, kClassOfOtherModule)))
+  const bool asksForNeeds =
+      filer->filerType() == KvDbFiler::kWblockCloneFiler || filer->filerType() == KvDbFiler::kPurgeFiler;
+  if (asksForNeeds && (kvdbRefersTo(id, KvDbVisualStyle::desc()) || kvdbRefersTo(id, kClassOfOtherModule)))
     filer->addReference(id, KvDb::kHardPointerRef);
 }
 

@@ -102,6 +102,7 @@ bool kvdbIsShadedByObject(KvDbPlotSettings::ShadePlotType type); // by a visual 
 // kvdbCheckReference for the id of a visual style or render preset.
 KvResult kvdbCheckShading(KvDbObject* user, KvDbObjectId& id);
 // For page setups, views and viewports, which refer to their background and to the visual style or render preset of
-// their plots by soft pointers: reports it to the filer, so that copies in another drawing do not lose it.
+// their plots by soft pointers: reports it to the filer, so that it is neither purged nor lost in copies in another
+// drawing.
 void kvdbReportAppearance(KvDbDwgFiler* filer, const KvDbObjectId& id);
 bool kvdbIsXDataSwitchOn(const KvDbObject* object, const KvChar* app); // whether its first value is the integer 1
