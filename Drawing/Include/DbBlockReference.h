@@ -85,7 +85,8 @@ public:
   // in a database, and eNoDatabase if the block is an xref that is not loaded.
   KvResult explodeToBlock(KvDbBlockTableRecord* target, KvDbObjectIdArray* ids = nullptr) override;
   // Explodes into the block that contains the reference. Returns eNotInDatabase if the reference is not in a database,
-  // eInvalidOwner if its owner is not a block, and eNotImplemented if the scale factors differ.
+  // eInvalidOwner if its owner is not a block, and eNotImplemented if the scale factors differ. Throws eNoDatabase if
+  // the block is an xref that is not loaded.
   virtual KvResult explodeToOwnerSpace() const;
   virtual bool treatAsKvDbBlockRefForExplode() const { return false; }
 

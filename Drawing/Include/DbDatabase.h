@@ -53,7 +53,8 @@ struct KvDbWriteOptions {
   KvDb::SaveType type = KvDb::kDwg;
   KvDb::DwgVersion version{}; // 0: for a DWG file the version that `save` chooses, for a DXF file the newest
   bool savePreview = false;   // write the preview image of the drawing
-  // DXF: decimal places of lengths, coordinates and angles. Sizes that round to 0 are lost. 16 and -1: the exact value
+  // DXF: decimal places of lengths, coordinates and angles, and of header variables. What rounds to 0 is lost: with 3
+  // decimals, LTSCALE 0.0004 becomes 0. 16 and -1: the exact value
   int precision = 16;
 };
 
@@ -201,12 +202,13 @@ public:
   // --- exporting to a new drawing, which gets the system variables of this one and everything that its entities need.
   // The forms without a block parameter transform the new model space so that the current UCS becomes the world
   // coordinate system.
-  KvSmartPtr<KvDbDatabase> wblock(); // all layouts
+  KvSmartPtr<KvDbDatabase> wblock(); // all layouts, but no named views and coordinate systems that nothing uses
   // Exports the entities of a block to model space, or to paper space if the block is a paper space. Throws
   // eDifferentDatabase if it belongs to another drawing, and eNoDatabase if it is an xref that is not loaded.
   KvSmartPtr<KvDbDatabase> wblock(KvDbObjectId block);
-  // `basePoint` is in the current UCS. Throws eWrongObjectType if an id belongs to another drawing, or an object is
-  // neither an entity nor part of every new drawing, for example an xrecord.
+  // Apart from the change of the UCS, the entities keep their coordinates: `basePoint`, in the current UCS, becomes
+  // INSBASE. Throws eWrongObjectType if an id belongs to another drawing, or an object is neither an entity nor part of
+  // every new drawing, for example an xrecord.
   KvSmartPtr<KvDbDatabase> wblock(const KvDbObjectIdArray& ids, const KvGePoint3d& basePoint);
   // Exports into the model space of an existing drawing, without transforming the entities. Throws eNoDatabase if
   // `destination` is null, and eInvalidInput like wblockCloneObjects.
@@ -339,6 +341,9 @@ public:
   // step. If undo or redo throws, the drawing and its undo history are unchanged. In a drawing for which
   // startUndoRecord has never been called, each outermost transaction is a step. During a transaction, these functions
   // do nothing, except for the queries, clearUndo and clearRedo.
+  //
+  // startUndoRecord ends redo, even if the command is cancelled afterwards. So call it only before commands that change
+  // the drawing.
   //
   // undo passes over commands that have changed nothing or were aborted, and takes back the one before. So an
   // application that keeps a list of command names must leave these commands out.

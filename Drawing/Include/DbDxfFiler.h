@@ -110,9 +110,10 @@ public:
 
   virtual void copyItem(KvDbDxfFiler* source); // reads the next item of `source` and writes it here
 
-  // --- writing one item. Precision is the number of decimals; -1 stands for the filer's own precision. Vectors have
-  // all digits, since points far from the origin would otherwise move. Pass kAllDigits for whatever is no length,
-  // coordinate or angle in degrees: a rounded factor changes the size of what it scales.
+  // --- writing one item. Precision is the number of decimals; -1 stands for the filer's own precision. 3D vectors and
+  // scales have all digits, since points far from the origin would otherwise move, but wrVector2d rounds. Pass
+  // kAllDigits for whatever is no length, coordinate or angle in degrees: a rounded factor changes the size of what it
+  // scales.
   static constexpr int kAllDigits = 16;
   virtual void wrName(int code, const KvString& value) = 0;
   virtual void wrString(int code, const KvString& value) = 0;

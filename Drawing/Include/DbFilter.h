@@ -1,6 +1,6 @@
 // KvDbFilter: the base class of filters, which limit what a block reference shows of its block. A reference keeps its
-// filters in its extension dictionary: see DbIndexFilterManager.h. KvDbSpatialFilter shows what lies inside an outline,
-// KvDbLayerFilter lists layers.
+// filters in its extension dictionary: see DbIndexFilterManager.h. Only a KvDbSpatialFilter, which shows what lies
+// inside an outline, changes what is drawn. A KvDbLayerFilter, which lists layers, is for iterations.
 #pragma once
 
 #include "DbObject.h"

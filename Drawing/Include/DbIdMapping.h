@@ -17,7 +17,7 @@ class KvDbDatabase;
 namespace KvDb {
 enum DeepCloneType : int { // purpose of the copy operation
   kDcBetweenBlocks = 0,
-  kDcExplode = 1, // exploding a block reference
+  kDcExplode = 1, // exploding a block reference; also translates handles in extended data within one drawing
   kDcBinding = 3,
   kDcSymTableMerge = 4,
   kDcInsertMovingSource = 6, // not supported: wblockClone throws eNotApplicable

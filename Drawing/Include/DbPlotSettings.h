@@ -52,8 +52,8 @@ public:
   double getRightMargin() const;
   double getTopMargin() const;
   PlotPaperUnits plotPaperUnits() const;
-  // Returns the extents of the whole paper in paper space units. They are invalid if `settings` is null or for model
-  // space.
+  // Returns the extents of the whole paper in paper space units, without the plot offset. They are invalid if
+  // `settings` is null or for model space.
   static KvGeExtents2d paperSpaceLayoutSize(const KvSmartPtr<KvDbPlotSettings>& settings);
 
   // --- what is plotted

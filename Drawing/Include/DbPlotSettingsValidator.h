@@ -44,7 +44,8 @@ public:
   virtual KvResult setCanonicalMediaName(KvDbPlotSettings* settings, const KvString& media) = 0;
   // Selects the paper of the device with the closest size. Rotates the plot by 90 degrees if that paper has the other
   // orientation. Otherwise the plot keeps its rotation: a new sheet is rotated by 90 degrees, and turns paper in
-  // landscape format to portrait. setPlotRotation changes that.
+  // landscape format to portrait. setPlotRotation changes that. `units` only says how `width` and `height` are
+  // measured. If MEASUREMENT is 0, one unit on the sheet is an inch until setPlotPaperUnits(kMillimeters) is called.
   virtual KvResult setClosestMediaName(KvDbPlotSettings* settings, double width, double height,
                                        KvDbPlotSettings::PlotPaperUnits units, bool matchPrintableArea) = 0;
   // Returns eInvalidInput for pixels if the paper is not measured in pixels, and for inches and millimetres if it is.

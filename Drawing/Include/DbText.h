@@ -31,6 +31,8 @@ public:
 
   // --- text and appearance
   KvString textString() const; // may contain control sequences such as %%d (see KvTextIterator.h)
+  // A field that computes the text remains, and whoever evaluates the fields brings its text back. To keep the new one,
+  // remove the field: removeField(L"TEXT").
   virtual void setTextString(const KvString& text);
   KvDbObjectId textStyle() const; // "Standard" if not set
   // Throws eDifferentDatabase if the style is in another drawing, and eWrongClass if it is not a text style. If the

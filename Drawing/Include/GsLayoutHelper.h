@@ -9,6 +9,9 @@
 // are added and removed at the next update(), or when the window is asked for its views. A view that the application
 // removes does not come back. A window never changes the drawing after it has been opened.
 //
+// A window is not notified of what an application changes in the drawing of a loaded xref. After that, call
+// invalidate(), or gsModel()->invalidate(2) if there is a model, and then update().
+//
 // The application may release a window at any time, also after its drawing. This removes the views of the window from
 // the device, which can then show another window. When the drawing is destroyed, the window removes its views and lets
 // go of the device. From then on it does nothing, and has no views.

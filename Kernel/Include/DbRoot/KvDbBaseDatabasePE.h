@@ -112,7 +112,8 @@ public:
                                         const KvCmEntityColor* color = nullptr) const;
   // Loads the plot style table of a layout into a context of this database, if the context is for plotting and the
   // layout plots with plot styles. This is the layout of the window that has been opened with the context or, without a
-  // window, the current one. Does nothing if the file is missing.
+  // window, the current one. Does nothing if the file is missing. Use a new context for each plot: otherwise a layout
+  // without plot styles gets those of the one that was plotted before.
   virtual void loadPlotstyleTableForActiveLayout(KvGiDefaultContext* context, KvRxObject* database) const;
   // The text must exist as long as the iterator.
   virtual KvSmartPtr<KvBaseTextIterator> createTextIterator(KvRxObject* database, const KvChar* text, int length,

@@ -22,7 +22,8 @@ KvDxfFileSaver::KvDxfFileSaver(const KvDbWriteOptions& options) : KvDrawingSaver
   constexpr KvDb::DwgVersion kWritten[] = {KvDb::vAC12, KvDb::vAC15, KvDb::vAC18, KvDb::vAC21,
                                            KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
   if (std::find(std::begin(kWritten), std::end(kWritten), options.version) == std::end(kWritten))
-    throw KvError(L"DXF files of version " + kvVersionName(options.version) + L" are not written");
+    throw KvError(L"DXF files of version " + kvVersionName(options.version) +
+                  L" are not written; write AC1015 or newer");
   m_filer.setPrecision(options.precision);
 }
 

@@ -298,7 +298,8 @@ void KvDbObjectImpl::translateXData(const KvDbIdMapping& mapping) {
   if (!m_pXData) return;
   KvDbDatabase *source = mapping.origDb(), *target = mapping.destDb();
   const int context = mapping.deepCloneContext();
-  const bool keepsOwn = source == target && context != 1 && context != 2; // also the handles of copied objects
+  const bool keepsOwn =
+      source == target && context != KvDb::kDcExplode && context != 2; // also the handles of copied objects
 
   changeXDataEntries([&](KvXDataIterator& it, int code) {
     if ((code != 1003 && code != 1005) || it.getHandle().isNull()) return;
