@@ -285,18 +285,50 @@ TEST_F(XrefEdit, undoIsRefusedWhileTheXrefHasOtherChanges) {
 }
 
 // Applications without an undo controller can undo the last step, which may be a whole edit.
-TEST_F(XrefEdit, aTransactionOfTheHostCoversAWholeEdit) {
-  services.stepsKept = 0;
-  database = services.createDatabase();
-  database->setFilename(pathOf("plan"));
-  reference = insert(attachAndLoad("Site"));
-  site = block("Site")->xrefDatabase();
-  room.clear();
-  for (const KvDbObjectId& id : block("Site")->ids()) room.append(id);
-  const auto expectRoom = [&](const KvGePoint3d& end) {
+class XrefEditWithOneStep : public XrefEdit {
+protected:
+  XrefEditWithOneStep() {
+    services.stepsKept = 0;
+    database = services.createDatabase();
+    database->setFilename(pathOf("plan"));
+    reference = insert(attachAndLoad("Site"));
+    site = block("Site")->xrefDatabase();
+    room.clear();
+    for (const KvDbObjectId& id : block("Site")->ids()) room.append(id);
+  }
+  void expectRoom(const KvGePoint3d& end) const {
     EXPECT_EQ(openAs<KvDbLine>(room[0], KvDb::kForRead)->endPoint(), end);
     EXPECT_EQ(openAs<KvDbEntity>(room[0], KvDb::kForRead)->visibility(), KvDb::kVisible);
-  };
+  }
+  void expectUndoneAndRedone(const KvGePoint3d& before, const KvGePoint3d& after) const {
+    for (int i = 0; i < 2; ++i) {
+      database->undo();
+      expectRoom(before);
+      database->redo();
+      expectRoom(after);
+    }
+  }
+};
+
+TEST_F(XrefEditWithOneStep, aStepOfTheHostCoversAllEditsThatItContains) {
+  const KvGePoint3d original = openAs<KvDbLine>(room[0])->endPoint(), edited(7, 7, 0);
+  database->startUndoRecord();
+  for (const bool isGivenUp : {true, false, true}) {
+    EXPECT_EQ(checkOut(), eOk);
+    openAs<KvDbLine>(copyOf(room[0]))->setEndPoint(edited);
+    EXPECT_EQ(isGivenUp ? edits->abortLongTransaction(edit) : edits->checkIn(edit, *refused), eOk);
+  }
+  expectRoom(edited);
+  expectUndoneAndRedone(original, edited);
+  site->startUndoRecord();
+  openAs<KvDbLine>(room[0])->setEndPoint({1, 0, 0});
+  EXPECT_EQ(errorCodeOf([&] { database->undo(); }), eNotApplicable);
+  site->undo();
+  expectRoom(edited);
+  EXPECT_EQ(errorCodeOf([&] { site->undo(); }), eNothingToUndo); // not half of an edit
+}
+
+TEST_F(XrefEditWithOneStep, aTransactionOfTheHostCoversAWholeEdit) {
   const KvGePoint3d original = openAs<KvDbLine>(room[0])->endPoint(), edited(7, 7, 0);
   for (const bool isAborted : {true, false}) {
     database->startTransaction();
@@ -306,12 +338,7 @@ TEST_F(XrefEdit, aTransactionOfTheHostCoversAWholeEdit) {
     isAborted ? database->abortTransaction() : database->endTransaction();
     expectRoom(isAborted ? original : edited);
   }
-  for (int i = 0; i < 2; ++i) {
-    database->undo();
-    expectRoom(original);
-    database->redo();
-    expectRoom(edited);
-  }
+  expectUndoneAndRedone(original, edited);
   for (const double x : {1, 2, 3}) { // later changes of the xref itself
     site->startUndoRecord();
     openAs<KvDbLine>(room[0])->setEndPoint({x, 0, 0});

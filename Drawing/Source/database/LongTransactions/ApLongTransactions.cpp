@@ -66,14 +66,14 @@ void changeDrawings(Impl* impl, KvFirstException& late, const KvDbWork& work) {
     kvdbAllOrNothing(drawing, work, &late);
   } else {
     const KvDbDatabasePtr kept(origin);
+    const bool isInTransaction = drawing->numActiveTransactions() > 0;
     const auto inXref = [&] {
+      KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(origin)->existingUndoFiler();
+      undo->keepsFormerSteps = isInTransaction || kvdbSharesOpenStep(drawing, origin);
       work();
-      const KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(origin)->existingUndoFiler();
-      if (undo && undo->isStepOpen()) kvdbRecordSharedStep(drawing, origin);
+      if (undo->isStepOpen()) kvdbRecordSharedStep(drawing, origin);
     };
     endUndoStep(origin);
-    if (KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(origin)->existingUndoFiler())
-      undo->keepsFormerSteps = drawing->numActiveTransactions() > 0;
     // The transaction of the origin must be the outer one: a failure replays the undo records of the other drawing,
     // which would otherwise undo a step of the origin.
     kvdbAllOrNothing(

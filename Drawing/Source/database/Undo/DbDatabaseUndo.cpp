@@ -134,6 +134,7 @@ void KvDbDatabase::undo() {
   if (numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
   const KvSmartPtr<KvDbUndoFilerImpl> undo = impl->m_pUndoFiler;
   if (undo.isNull() || !undo->hasData()) throw KvError(eNothingToUndo);
+  if (undo->keepsFormerSteps && !undo->hasSeveralRecords()) undo->dropFormerStep(); // as at the end of the step
   const bool wasStepOpen = undo->isStepOpen();
   {
     const KvScopedValue announcing(undo->isUndoAnnounced, true);

@@ -113,6 +113,8 @@ void kvdbWriteXrefLinkUndo(KvDbDatabase* host, KvDbDatabase* reference, int code
 // number: undoing or redoing the step of the host drawing does the same in the other one, or throws eNotApplicable if
 // that has changed since.
 void kvdbRecordSharedStep(KvDbDatabase* host, KvDbDatabase* reference);
+// Whether the open undo step of the host drawing has also changed the loaded drawing.
+bool kvdbSharesOpenStep(KvDbDatabase* host, const KvDbDatabase* reference);
 void kvdbWriteLongTransactionUndo(KvDbDatabase* database, const KvDbObjectId& id); // also makes it the current one
 void writeIdMappingToUndoFiler(KvDbIdMapping& idMap, KvDbDwgFiler* filer);
 KvDbIdMappingPtr readIdMappingFromUndoFiler(KvDbDwgFiler* filer, KvDbDatabase* destination, KvDbDatabase* origin);

@@ -133,9 +133,12 @@ void kvdbReplayXrefLink(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
 
 namespace {
 
+// The record begins with the handle of the block as a number, by which isInNewestStep finds it.
+KvInt64 handleOf(const KvDbObjectId& block) { return static_cast<KvInt64>(block.getNonForwardedHandle()); }
+
 void writeSharedStep(KvDbDatabase* host, int code, const KvDbObjectId& block, KvInt64 number) {
   if (const KvPartialRecord undo = kvdbBeginUndoRecord(host, code)) {
-    undo->wrSoftPointerId(block);
+    undo->wrInt64(handleOf(block));
     undo->wrInt64(number);
   }
 }
@@ -162,13 +165,18 @@ void kvdbRecordSharedStep(KvDbDatabase* host, KvDbDatabase* reference) {
   writeSharedStep(host, kUndoXrefStep, reference->xrefBlockId(), number);
 }
 
+bool kvdbSharesOpenStep(KvDbDatabase* host, const KvDbDatabase* reference) {
+  KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(host)->existingUndoFiler();
+  return undo && undo->isStepOpen() && undo->isInNewestStep(kUndoXrefStep, handleOf(reference->xrefBlockId()));
+}
+
 void kvdbReplaySharedStep(KvDbDatabase* reference, int, KvDbDwgFiler* filer) {
   numberSharedStep(reference, filer->rdInt64());
 }
 
 void kvdbReplayXrefStep(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
   const bool isUndo = code == kUndoXrefStep;
-  const KvDbObjectId id = filer->rdSoftPointerId();
+  const KvDbObjectId id = host->getKvDbObjectId(static_cast<KvUInt64>(filer->rdInt64()));
   const KvInt64 number = filer->rdInt64();
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
   const KvDbDatabasePtr reference(block.isNull() ? nullptr : block->xrefDatabase());
