@@ -397,6 +397,30 @@ TEST_F(XrefEdit, aVariantChangesOnlyForTheReferencesThatWereEdited) {
   }
 }
 
+TEST_F(XrefEdit, variantsKeepTheirDrawOrderUnlessTheUserChangesIt) {
+  const KvDbObjectId variant = addRecord<KvDbBlockTableRecord>(site->getBlockTableId(), L"*U");
+  const auto order = [](const KvDbObjectId& of) { return openAs<KvDbBlockTableRecord>(of)->getSortentsTable(); };
+  std::vector<KvDbObjectId> lines;
+  for (int i = 0; i < 4; ++i)
+    lines.push_back(openAs<KvDbBlockTableRecord>(variant)->appendKvDbEntity(KvDbLine::createObject()));
+  order(variant)->moveToBottom({lines[2]});
+  const auto expectOrder = [&](const std::vector<long>& expected) {
+    std::vector<long> found;
+    for (const KvDbObjectId& id : openAs<KvDbBlockTableRecord>(variant)->ids(true, true, true))
+      found.push_back(std::ranges::find(lines, id) - lines.begin());
+    EXPECT_EQ(found, expected);
+  };
+  room = {insert(variant)};
+  EXPECT_EQ(checkOut(), eOk);
+  EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+  expectOrder({2, 0, 1, 3});
+  EXPECT_EQ(checkOut(), eOk);
+  order(copyOf(variant))->moveToTop({copyOf(lines[0])});
+  EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+  expectOrder({2, 1, 3, 0});
+  expectSound(site);
+}
+
 TEST_F(XrefEdit, theLockedLayerHasAValidNameIfTheReferenceIsOnALayerOfAnXref) {
   EXPECT_EQ(openAs<KvDbEntity>(reference)->setLayer(L"Site|Walls"), eOk);
   EXPECT_EQ(checkOut(), eOk);

@@ -31,6 +31,9 @@ private:
       else
         object->dwgOutFields(this);
       noteItems(object->xData());
+      if (isBlock)
+        for (const KvDbObjectId& id : static_cast<const KvDbBlockTableRecord*>(object)->ids(true, true, true))
+          ids.push_back(id); // as drawn
     }
     void noteItems(KvResBufPtr item) {
       for (; !item.isNull(); item = item->next())

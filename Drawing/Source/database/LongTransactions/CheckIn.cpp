@@ -1,6 +1,7 @@
 // Transferring the edited copies to the originals. The copies are copied back into the origin block, with everything
 // that they need. Each of these new objects then exchanges its id with the original that it continues. So the id of the
 // original leads to the new content, and the old content can be erased under the other id.
+#include "Blocks/DbSortentsTableImpl.h"
 #include "Blocks/EntityContainer.h"
 #include "Cloning/CloneSteps.h"
 #include "Cloning/DbIdMappingImpl.h"
@@ -61,6 +62,8 @@ public:
     for (const Exchange& each : m_exchanges)
       if (isAnonymousBlock(each.copy)) kvdbEraseReplaced({each.copy});
     takeDrawOrder();
+    for (const Exchange& each : m_exchanges)
+      if (isAnonymousBlock(each.original)) takeInnerDrawOrder(each);
   }
 
 private:
@@ -232,6 +235,20 @@ private:
       order.append(kvdbPairOf(*m_toOriginals, returned.value()).value());
     }
     kvdbSetDrawOrder(KvDbBlockTableRecordPtr(m_origin.safeOpenObject()), order);
+  }
+
+  // The table has come back with the sort handles of the copies, but the entities have their former handles again.
+  void takeInnerDrawOrder(const Exchange& block) const {
+    const KvDbSortentsTablePtr table =
+        KvDbBlockTableRecordPtr(block.original.safeOpenObject())->getSortentsTable(false);
+    if (table.isNull()) return;
+    KvDbObjectIdArray order;
+    for (const KvDbObjectId& id : kvdbEntitiesInDrawOrder(block.edited))
+      if (const KvDbIdPair returned = kvdbPairOf(*m_toOriginals, id); !returned.value().isNull())
+        order.append(returned.value());
+    table->assertWriteEnabled();
+    implOf<KvDbSortentsTableImpl>(table)->resetSortHandles();
+    table->setRelativeDrawOrder(order);
   }
 
   struct Filer : KvStaticRxObject<KvDbXlateFilerImpl> {
