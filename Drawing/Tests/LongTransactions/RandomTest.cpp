@@ -14,12 +14,17 @@ KV_CONS_DEFINE_MEMBERS(Knot, KvDbEntity, KvDbNewObject<Knot>);
 
 namespace {
 
-// An entity of the block. It owns another one. Links refer to other nodes, by number.
+// An entity of the block. It owns others, its parts. Links refer to other nodes, by number.
+struct Part {
+  int value = 0;
+  KvDbObjectId id; // null until it is in the block
+};
 struct Node {
-  int value = 0, valueOfOwned = 0, layer = 0;
+  int value = 0, layer = 0;
   bool isVisible = true;
+  std::vector<Part> parts;
   std::vector<std::pair<KvDb::ReferenceType, int>> links;
-  KvDbObjectId id, owned; // null if it is not in the drawing any more
+  KvDbObjectId id; // null if it is not in the drawing any more
 };
 
 // The state of the block, and of its copies during an edit.
@@ -44,16 +49,23 @@ protected:
 
   KvDbObjectId addNode(const KvDbObjectId& block, Node& node) {
     node.value = below(1000);
-    node.valueOfOwned = below(1000);
     node.layer = below(3);
     const KvDbObjectId id = addKnot(block, node.value);
-    addKnot(id, node.valueOfOwned);
+    node.parts = {{below(1000), {}}};
+    addKnot(id, node.parts[0].value);
     EXPECT_EQ(openAs<Knot>(id)->setLayer(layerName(node.layer)), eOk);
     return id;
   }
   void addLink(Node& node, const KvDbObjectId& id, int target, const KvDbObjectId& targetId) {
     node.links.emplace_back(KvDb::ReferenceType(below(2)), target);
     openAs<Knot>(id)->link(node.links.back().first, targetId);
+  }
+
+  static Ids partsOf(const Knot* knot) {
+    Ids ids;
+    for (const KvDbTypedId& each : knot->links)
+      if (each.kind == KvDb::kHardOwnershipRef) ids.push_back(each.id);
+    return ids;
   }
 
   void expectModel() {
@@ -70,12 +82,17 @@ protected:
       EXPECT_EQ(knot->number, node.value) << n;
       EXPECT_EQ(knot->layer(), layerName(node.layer)) << n;
       EXPECT_EQ(knot->visibility() == KvDb::kVisible, node.isVisible) << n;
-      ASSERT_EQ(knot->links.size(), node.links.size() + 1) << n;
-      EXPECT_EQ(knot->links[0].id, node.owned) << n;
-      EXPECT_EQ(look<Knot>(node.owned)->number, node.valueOfOwned) << n;
-      EXPECT_EQ(node.owned->ownerId(), node.id) << n;
+      ASSERT_EQ(partsOf(knot).size(), node.parts.size()) << n;
+      for (size_t i = 0; i < node.parts.size(); ++i) {
+        EXPECT_EQ(partsOf(knot)[i], node.parts[i].id) << n << " part " << i;
+        EXPECT_EQ(look<Knot>(node.parts[i].id)->number, node.parts[i].value) << n << " part " << i;
+        EXPECT_EQ(node.parts[i].id->ownerId(), node.id) << n << " part " << i;
+      }
+      std::vector<KvDbTypedId> links = knot->links;
+      std::erase_if(links, [](const KvDbTypedId& each) { return each.kind == KvDb::kHardOwnershipRef; });
+      ASSERT_EQ(links.size(), node.links.size()) << n;
       for (size_t i = 0; i < node.links.size(); ++i) {
-        const KvDbObjectId found = knot->links[i + 1].id, expected = m_model.nodes[node.links[i].second].id;
+        const KvDbObjectId found = links[i].id, expected = m_model.nodes[node.links[i].second].id;
         EXPECT_TRUE(expected.isErased() ? found.isErased() : found == expected) << n << " link " << i;
       }
     }
@@ -96,14 +113,15 @@ protected:
     if (copy.isErased) return;
     const KnotPtr knot = openAs<Knot>(copy.id);
     const auto transaction = openAs<KvDbLongTransaction>(m_edit);
-    switch (below(8)) {
+    switch (below(9)) {
     case 0:
       knot->assertWriteEnabled();
       knot->number = node.value = below(1000);
       break;
     case 1:
-      openAs<Knot>(knot->links[0].id)->assertWriteEnabled();
-      openAs<Knot>(knot->links[0].id)->number = node.valueOfOwned = below(1000);
+      if (node.parts.empty()) break;
+      openAs<Knot>(partsOf(knot)[0])->assertWriteEnabled();
+      openAs<Knot>(partsOf(knot)[0])->number = node.parts[0].value = below(1000);
       break;
     case 2: EXPECT_EQ(knot->setLayer(layerName(node.layer = below(3))), eOk); break;
     case 3:
@@ -122,6 +140,7 @@ protected:
       EXPECT_EQ(transaction->addToWorkSet(copy.id), eOk);
       setRemoved(n, false);
       break;
+    case 7: givePart(n, std::next(m_copies.begin(), below(static_cast<int>(m_copies.size())))->first); break;
     default: {
       const bool toTop = below(2);
       const KvDbSortentsTablePtr order = openAs<KvDbBlockTableRecord>(model())->getSortentsTable();
@@ -130,6 +149,19 @@ protected:
       m_drawnCopies.insert(toTop ? m_drawnCopies.end() : m_drawnCopies.begin(), n);
     }
     }
+  }
+
+  void givePart(int from, int to) {
+    std::vector<Part>& parts = m_edited.nodes[from].parts;
+    if (from == to || parts.empty() || m_copies.at(from).isErased || m_copies.at(to).isErased) return;
+    const KnotPtr giver = openAs<Knot>(m_copies.at(from).id), taker = openAs<Knot>(m_copies.at(to).id);
+    const KvDbObjectId part = partsOf(giver)[0];
+    taker->link(KvDb::kHardOwnershipRef, part);
+    giver->assertWriteEnabled();
+    std::erase_if(giver->links, [&](const KvDbTypedId& each) { return each.id == part; });
+    openAs<Knot>(part)->setOwnerId(taker->objectId());
+    m_edited.nodes[to].parts.push_back(parts[0]);
+    parts.erase(parts.begin());
   }
 
   // Hard-linked entities leave and come back together.
@@ -154,6 +186,7 @@ protected:
     m_edited.nodes.push_back(node);
     m_copies[n] = {id};
     m_drawnCopies.push_back(n);
+    if (below(2)) givePart(m_copies.begin()->first, n); // a part of an entity becomes one of its own
   }
 
   void finishModel(const std::vector<int>& chosen) {
@@ -185,11 +218,15 @@ protected:
       if (returns(n) && after.nodes[n].id.isNull()) {
         ASSERT_LT(after.listed.size(), found.size());
         after.nodes[n].id = found[after.listed.size()];
-        after.nodes[n].owned = look<Knot>(after.nodes[n].id)->links[0].id;
         after.listed.push_back(n);
         after.drawn.push_back(n);
       }
     EXPECT_EQ(after.listed.size() - numOriginals, found.size() - numOriginals);
+    for (const int n : returned) {
+      const Ids parts = partsOf(look<Knot>(after.nodes[n].id));
+      for (size_t i = 0; i < std::min(parts.size(), after.nodes[n].parts.size()); ++i)
+        if (Part& part = after.nodes[n].parts[i]; part.id.isNull()) part.id = parts[i];
+    }
     auto next = returned.begin();
     for (int& n : after.drawn)
       if (returns(n)) n = *next++;
@@ -290,7 +327,7 @@ protected:
     for (int n = 0; n < 6; ++n) {
       Node node;
       node.id = addNode(m_home, node);
-      node.owned = look<Knot>(node.id)->links[0].id;
+      node.parts[0].id = partsOf(look<Knot>(node.id))[0];
       node.isVisible = below(4) != 0;
       EXPECT_EQ(openAs<KvDbEntity>(node.id)->setVisibility(node.isVisible ? KvDb::kVisible : KvDb::kInvisible), eOk);
       m_model.nodes.push_back(node);

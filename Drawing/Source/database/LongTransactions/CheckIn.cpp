@@ -57,6 +57,8 @@ public:
       translate(each.copy, m_toNew);
     }
     for (const KvDbObjectId& id : m_added) translate(id, m_toOriginals);
+    for (const KvDbObjectId& id : m_formerOwners) translate(id, m_toNew);
+    kvdbEraseReplaced(m_withoutCopy);
     for (const Exchange& each : m_exchanges)
       if (each.copy->ownerId() == m_origin) kvdbEraseReplaced({each.copy});
     for (const Exchange& each : m_exchanges)
@@ -155,10 +157,10 @@ private:
 
   // An original whose copy has been erased, removed or moved to another block is erased. It stays, with its former
   // content, if its class or an overrule has refused to copy it back.
-  void settleWithoutCopy(const KvDbObjectId& original, const KvDbObjectId& copy) const {
+  void settleWithoutCopy(const KvDbObjectId& original, const KvDbObjectId& copy) {
     const bool isInEdit = isToReturn(copy) && !copy.isErased() && copy->ownerId() == m_pImpl->m_destinationBlock;
     if (!isInEdit)
-      kvdbEraseReplaced({original});
+      m_withoutCopy.append(original);
     else if (!m_pImpl->m_editedReference.isNull() && !(m_pImpl->workSet().flagsOf(copy) & KvWorkSet::kWasInvisible))
       kvThrowIfFailed(KvDbEntityImpl::openDespiteLock(original)->setVisibility(KvDb::kVisible, false));
   }
@@ -188,6 +190,16 @@ private:
         m_toOriginals->assign({id, returned.value(), false, false, true});
       m_added.push_back(returned.value());
     });
+    findFormerOwners();
+  }
+
+  // Finds the owners without new content whose parts the user has given to other entities.
+  void findFormerOwners() {
+    std::unordered_set<KvDbStub*> met{m_origin};
+    for (const Exchange& each : m_exchanges)
+      if (const KvDbObjectId owner = each.original->ownerId();
+          !kvdbPairOf(*m_toNew, owner).isCloned() && met.insert(owner).second && !blockAround(owner).isNull())
+        m_formerOwners.push_back(owner);
   }
 
   void exchange(const Exchange& each) {
@@ -222,6 +234,7 @@ private:
     if (KvEntityContainer* parts = KvDbSystemInternals::getImpl(object)->entContainer()) parts->recordListForUndo();
     m_filer.setIdMapping(idMap);
     m_filer.translateObjectIds(object);
+    KvDbObjectImpl::updateOwnedObjects(object, id);
   }
 
   // The entities are drawn above each other as in the destination, except for those that only came along.
@@ -263,6 +276,8 @@ private:
   std::unordered_set<KvDbStub*> m_shared;        // see findSharedBlocks
   std::vector<Exchange> m_exchanges, m_variants; // the latter are in the new blocks, and keep their ids
   std::vector<KvDbObjectId> m_added;             // new objects without an original
+  KvDbObjectIdArray m_withoutCopy;               // originals to be erased; their parts may have new owners
+  std::vector<KvDbObjectId> m_formerOwners;      // see findFormerOwners
   Filer m_filer;
 };
 

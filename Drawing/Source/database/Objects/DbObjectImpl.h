@@ -122,6 +122,7 @@ public:
   // Changes the owner with an undo record, but neither opens the object for write nor notifies its reactors. `id` must
   // not be null.
   static void changeOwner(const KvDbObjectId& id, const KvDbObjectId& owner);
+  static void updateOwnedObjects(KvDbObject* owner, const KvDbObjectId& ownerId); // the same for all that it owns
   KvDbObject* getObject() const;
   // Releases a pointer to an object that its stub holds and that has been closed already, which is faster.
   static void releaseClosed(KvDbObjectPtr& object) { --object.detach()->m_nRefCounter; }
@@ -386,7 +387,6 @@ private:
   void replaceIdsOfFormerDrawings();
   static void exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, bool swapExtDict);
   static void exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* oldOwnerA, KvDbStub* oldOwnerB);
-  static void updateOwnedObjects(KvDbObject* owner, const KvDbObjectId& ownerId); // sets the owner id of owned objects
   static void changePersistentReactors(KvDbObject* object, const KvDbObjectId& id, bool add);
   template<class Tell> static void notifyTransient(const KvDbObject* object, Tell tell);
   template<class Tell> static void notifyPersistent(const KvDbObject* object, Tell tell);
