@@ -421,6 +421,46 @@ TEST_F(XrefEdit, variantsKeepTheirDrawOrderUnlessTheUserChangesIt) {
   expectSound(site);
 }
 
+// Users make a new block of some copies, and explode it in a later edit.
+TEST_F(XrefEdit, copiesCanMoveIntoABlockAndOutOfIt) {
+  const auto move = [](const KvDbObjectId& id, const KvDbObjectId& to) {
+    EXPECT_EQ(openAs<KvDbBlockTableRecord>(to)->assumeOwnershipOf({id}), eOk);
+  };
+  const auto contentOf = [](const KvDbObjectId& block) {
+    std::vector<KvDbObjectId> ids;
+    for (const KvDbObjectId& id : openAs<KvDbBlockTableRecord>(block, KvDb::kForRead)->ids(true, true, true))
+      ids.push_back(id);
+    return ids;
+  };
+  const KvDbObjectId line = room[0], door = room[1], plan = database->getModelSpaceId();
+  EXPECT_EQ(checkOut(), eOk);
+  const KvDbObjectId made = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"*U");
+  move(copyOf(line), made);
+  insert(made);
+  EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+  EXPECT_TRUE(line.isErased());
+  std::vector<KvDbObjectId> content = contentOf(site->getModelSpaceId());
+  ASSERT_EQ(content.size(), 2u);
+  EXPECT_EQ(content[0], door);
+  const KvDbObjectId leaf = openAs<KvDbBlockReference>(content[1])->blockTableRecord();
+  ASSERT_EQ(contentOf(leaf).size(), 1u);
+  EXPECT_EQ(openAs<KvDbLine>(contentOf(leaf)[0])->endPoint(), KvGePoint3d(10, 5, 0));
+  expectSound(site);
+
+  room = {door, content[1]};
+  EXPECT_EQ(checkOut(), eOk);
+  const KvDbObjectId exploded = copyOf(contentOf(leaf)[0]);
+  move(exploded, plan);
+  openAs<KvDbBlockTableRecord>(plan)->getSortentsTable()->moveBelow({exploded}, copyOf(door));
+  EXPECT_EQ(openAs(copyOf(content[1]))->erase(), eOk);
+  EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+  content = contentOf(site->getModelSpaceId());
+  ASSERT_EQ(content.size(), 2u);
+  EXPECT_EQ(openAs<KvDbLine>(content[0])->endPoint(), KvGePoint3d(10, 5, 0));
+  EXPECT_EQ(content[1], door);
+  expectSound(site);
+}
+
 TEST_F(XrefEdit, theLockedLayerHasAValidNameIfTheReferenceIsOnALayerOfAnXref) {
   EXPECT_EQ(openAs<KvDbEntity>(reference)->setLayer(L"Site|Walls"), eOk);
   EXPECT_EQ(checkOut(), eOk);

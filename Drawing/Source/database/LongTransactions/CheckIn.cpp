@@ -11,6 +11,7 @@
 #include "DbDatabase.h"
 #include "Entities/DbEntityImpl.h"
 #include "LongTransactionSteps.h"
+#include "Objects/ReferenceCheck.h"
 #include "Undo/DatabaseRecords.h"
 #include <unordered_map>
 #include <unordered_set>
@@ -64,8 +65,10 @@ public:
     for (const Exchange& each : m_exchanges)
       if (isAnonymousBlock(each.copy)) kvdbEraseReplaced({each.copy});
     takeDrawOrder();
-    for (const Exchange& each : m_exchanges)
-      if (isAnonymousBlock(each.original)) takeInnerDrawOrder(each);
+    kvdbForEachPair(*m_pImpl->m_pCheckInMap, [this](const KvDbIdPair& returned) {
+      if (returned.isCloned() && returned.key().objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc()))
+        takeInnerDrawOrder(returned.key());
+    });
   }
 
 private:
@@ -165,13 +168,24 @@ private:
       kvThrowIfFailed(KvDbEntityImpl::openDespiteLock(original)->setVisibility(KvDb::kVisible, false));
   }
 
+  // An entity that the user has put into another block is a new entity there. Parts keep their ids wherever they go.
+  bool hasSuccessor(const KvDbObjectId& original, const KvDbIdPair& returned) const {
+    if (!returned.isCloned()) return false;
+    const KvDbObjectId former = original->ownerId(), present = returned.value()->ownerId();
+    if (former == m_origin || present == m_origin) return former == present;
+    const auto isBlock = [](const KvDbObjectId& id) { return kvdbRefersTo(id, KvDbBlockTableRecord::desc()); };
+    if (!isBlock(former) && !isBlock(present)) return true;
+    const KvDbObjectId edited = kvdbPairOf(*m_pImpl->m_pCheckOutMap, former).value();
+    return present == kvdbPairOf(*m_pImpl->m_pCheckInMap, edited).value();
+  }
+
   // Finds the new object for each original.
   void settleOriginals() {
     kvdbForEachPair(*m_pImpl->m_pCheckOutMap, [this](const KvDbIdPair& checkedOut) {
       const KvDbObjectId original = checkedOut.key(), copy = checkedOut.value();
       if (!checkedOut.isCloned() || original.isErased()) return;
       const KvDbIdPair returned = kvdbPairOf(*m_pImpl->m_pCheckInMap, copy);
-      const KvDbObjectId block = returned.isCloned() ? blockAround(original) : KvDbObjectId();
+      const KvDbObjectId block = hasSuccessor(original, returned) ? blockAround(original) : KvDbObjectId();
       if (m_shared.contains(block)) {
         m_variants.push_back({original, copy, returned.value()});
       } else if (!block.isNull()) {
@@ -180,7 +194,7 @@ private:
           m_toOriginals->assign({id, original, true, false, true});
         m_exchanges.push_back({original, copy, returned.value()});
       } else if (const int flags = m_pImpl->workSet().flagsOf(copy);
-                 flags != KvWorkSet::kNoMember && (flags & KvWorkSet::kPrimary) && !returned.isCloned()) {
+                 flags != KvWorkSet::kNoMember && (flags & KvWorkSet::kPrimary) && !hasSuccessor(original, returned)) {
         settleWithoutCopy(original, copy);
       }
     });
@@ -241,22 +255,22 @@ private:
   void takeDrawOrder() const {
     KvDbObjectIdArray order;
     for (const KvDbObjectId& id : kvdbEntitiesInDrawOrder(m_pImpl->m_destinationBlock)) {
-      const bool isArranged =
-          isToReturn(id) && (m_pImpl->workSet().flagsOf(id) & (KvWorkSet::kPrimary | KvWorkSet::kAdded));
-      const KvDbIdPair returned = isArranged ? kvdbPairOf(*m_pImpl->m_pCheckInMap, id) : KvDbIdPair();
+      const KvDbIdPair returned = isToReturn(id) ? kvdbPairOf(*m_pImpl->m_pCheckInMap, id) : KvDbIdPair();
       if (!returned.isCloned()) continue;
-      order.append(kvdbPairOf(*m_toOriginals, returned.value()).value());
+      const KvDbIdPair settled = kvdbPairOf(*m_toOriginals, returned.value());
+      const bool isArranged = m_pImpl->workSet().flagsOf(id) & (KvWorkSet::kPrimary | KvWorkSet::kAdded);
+      if (isArranged || !settled.isCloned()) order.append(settled.value());
     }
     kvdbSetDrawOrder(KvDbBlockTableRecordPtr(m_origin.safeOpenObject()), order);
   }
 
   // The table has come back with the sort handles of the copies, but the entities have their former handles again.
-  void takeInnerDrawOrder(const Exchange& block) const {
-    const KvDbSortentsTablePtr table =
-        KvDbBlockTableRecordPtr(block.original.safeOpenObject())->getSortentsTable(false);
+  void takeInnerDrawOrder(const KvDbObjectId& editedBlock) const {
+    const KvDbObjectId block = kvdbPairOf(*m_toOriginals, editedBlock).value();
+    const KvDbSortentsTablePtr table = KvDbBlockTableRecordPtr(block.safeOpenObject())->getSortentsTable(false);
     if (table.isNull()) return;
     KvDbObjectIdArray order;
-    for (const KvDbObjectId& id : kvdbEntitiesInDrawOrder(block.edited))
+    for (const KvDbObjectId& id : kvdbEntitiesInDrawOrder(editedBlock))
       if (const KvDbIdPair returned = kvdbPairOf(*m_toOriginals, id); !returned.value().isNull())
         order.append(returned.value());
     table->assertWriteEnabled();
