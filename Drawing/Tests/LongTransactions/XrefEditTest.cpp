@@ -320,12 +320,32 @@ TEST_F(XrefEditWithOneStep, aStepOfTheHostCoversAllEditsThatItContains) {
   }
   expectRoom(edited);
   expectUndoneAndRedone(original, edited);
+  database->startUndoRecord(); // replaces the former step
+  EXPECT_EQ(checkOut(), eOk);
+  EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+  database->undo();
+  expectRoom(edited);
+  EXPECT_FALSE(site->hasUndo());
+  database->redo();
   site->startUndoRecord();
   openAs<KvDbLine>(room[0])->setEndPoint({1, 0, 0});
   EXPECT_EQ(errorCodeOf([&] { database->undo(); }), eNotApplicable);
   site->undo();
   expectRoom(edited);
   EXPECT_EQ(errorCodeOf([&] { site->undo(); }), eNothingToUndo); // not half of an edit
+}
+
+// Then check-out and check-in are two steps.
+TEST_F(XrefEditWithOneStep, onlyTheCheckInIsUndoneIfTheApplicationStartsNoSteps) {
+  database->startTransaction();
+  database->setUSERI1(1);
+  database->endTransaction();
+  EXPECT_EQ(checkOut(), eOk);
+  EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+  database->undo();
+  EXPECT_FALSE(edit.isErased());
+  EXPECT_FALSE(site->hasUndo());
+  EXPECT_EQ(errorCodeOf([&] { database->undo(); }), eNothingToUndo);
 }
 
 TEST_F(XrefEditWithOneStep, aTransactionOfTheHostCoversAWholeEdit) {

@@ -185,7 +185,8 @@ private:
       const KvDbObjectId original = checkedOut.key(), copy = checkedOut.value();
       if (!checkedOut.isCloned() || original.isErased()) return;
       const KvDbIdPair returned = kvdbPairOf(*m_pImpl->m_pCheckInMap, copy);
-      const KvDbObjectId block = hasSuccessor(original, returned) ? blockAround(original) : KvDbObjectId();
+      const bool hasNewContent = hasSuccessor(original, returned);
+      const KvDbObjectId block = hasNewContent ? blockAround(original) : KvDbObjectId();
       if (m_shared.contains(block)) {
         m_variants.push_back({original, copy, returned.value()});
       } else if (!block.isNull()) {
@@ -194,7 +195,7 @@ private:
           m_toOriginals->assign({id, original, true, false, true});
         m_exchanges.push_back({original, copy, returned.value()});
       } else if (const int flags = m_pImpl->workSet().flagsOf(copy);
-                 flags != KvWorkSet::kNoMember && (flags & KvWorkSet::kPrimary) && !hasSuccessor(original, returned)) {
+                 flags != KvWorkSet::kNoMember && (flags & KvWorkSet::kPrimary) && !hasNewContent) {
         settleWithoutCopy(original, copy);
       }
     });
