@@ -67,7 +67,7 @@ void KvDwgFileReader::rdUnknownDataBefore(KvProxyStuff& stuff, unsigned bits, un
   m_texts.curtailEndBit(places.back());
 }
 
-KvDbObjectId KvDwgFileReader::nextReference(unsigned& code) {
+KvUInt64 KvDwgFileReader::nextHandle(unsigned& code) {
   enum Relative { kNext = 6, kPrevious = 8, kAhead = 10, kBehind = 12 };
   KvUInt64 handle;
   switch (code = m_pReferences->rdHandleParts(handle) >> 4) {
@@ -76,7 +76,12 @@ KvDbObjectId KvDwgFileReader::nextReference(unsigned& code) {
   case kAhead: handle = m_ownHandle + handle; break;
   case kBehind: handle = m_ownHandle - handle; break;
   }
-  if (handle == 0 || handle > m_lastHandle) return KvDbObjectId();
+  return handle > m_lastHandle ? 0 : handle;
+}
+
+KvDbObjectId KvDwgFileReader::nextReference(unsigned& code) {
+  const KvUInt64 handle = nextHandle(code);
+  if (handle == 0) return KvDbObjectId();
   if (m_pList) {
     if (KvDbStub* known = kvdbGetHandleTree(m_pDatabase)->getObjectIdUnlocked(handle)) return known;
     throw KvError(eNotHandled);
@@ -137,7 +142,9 @@ std::pair<KvDbObjectId, bool> KvDwgFileReader::readOwner(bool isEntity) {
     checkBits(8 * bytes);
     seek(static_cast<KvInt64>(8 * bytes), KvDb::kSeekFromCurrent);
   };
-  for (KvUInt16 size; (size = static_cast<KvUInt16>(rdInt16())) != 0; skip(size)) rdDbHandle(); // extended data
+  m_applications.clear();
+  for (KvUInt16 size; (size = static_cast<KvUInt16>(rdInt16())) != 0; skip(size))
+    m_applications.push_back(rdDbHandle());
   if (isEntity && rdBits(1)) skip(rdGraphicsSize());
   const KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(m_pDatabase);
   if (const KvUInt64 mode = isEntity ? rdBits(2) : kOwnerFollows; mode != kOwnerFollows)
@@ -147,6 +154,15 @@ std::pair<KvDbObjectId, bool> KvDwgFileReader::readOwner(bool isEntity) {
   for (KvInt32 reactors = rdInt32(); reactors > 0; --reactors)
     if (nextReference(code) == owner) return {owner, true};
   return {owner, false};
+}
+
+std::vector<KvUInt64> KvDwgFileReader::readNeeded() {
+  std::vector<KvUInt64> handles = std::exchange(m_applications, {});
+  while (hasReferencesLeft()) {
+    unsigned code;
+    if (const KvUInt64 handle = nextHandle(code); kindOf(code) == KvDb::kHardPointerRef) handles.push_back(handle);
+  }
+  return handles;
 }
 
 KvUInt32 KvDwgFileReader::rdGraphicsSize() {

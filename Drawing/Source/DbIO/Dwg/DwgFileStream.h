@@ -88,6 +88,8 @@ public:
   KvResult readObject(KvDbObject* object, KvUInt16 type);             // the object must already have its id
   // Reads only the owner of the object instead. The second value is true if the owner is also a reactor of the object.
   std::pair<KvDbObjectId, bool> readOwner(bool isEntity);
+  // After readOwner: the handles of the objects that it needs but does not own, such as its layer.
+  std::vector<KvUInt64> readNeeded();
 
   void openSection(KvDwgByteSpan content); // the content of a marked section
   bool hasTextsLeft() const { return !m_texts.isEof(); }
@@ -100,6 +102,7 @@ public:
 
 private:
   KvDbObjectId rdId(KvDb::ReferenceType kind) override;
+  KvUInt64 nextHandle(unsigned& code);
   KvDbObjectId nextReference(unsigned& code);
   void open(KvDwgByteSpan bytes);
   void split(KvUInt64 start, KvUInt64 firstReference);
@@ -112,6 +115,7 @@ private:
   const KvUInt64 m_lastHandle;
   KvDwgReferences* const m_pList;
   KvUInt64 m_ownHandle = 0;
+  std::vector<KvUInt64> m_applications; // whose extended data readOwner has passed over
 };
 
 struct KvDwgMarkedSection {

@@ -1,7 +1,7 @@
 // If the file record of a block or dictionary is damaged, the objects that it owned still store their owner. The
 // recovery creates a new block or dictionary with the same handle, so that references to it remain valid, and adds
 // these objects to it. Only the data of the damaged record are lost, such as the base point of a block or the keys of a
-// dictionary. Damaged layers, linetypes, styles and applications are replaced in the same way, and get new names.
+// dictionary.
 #include "DwgRecovery.h"
 
 #include "Blocks/DbBlockTableImpl.h"
@@ -11,8 +11,6 @@
 #include "DbDictionary.h"
 #include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
-#include "DbClassList.h"
-#include "DbLayerTableRecord.h"
 #include "DbSymbolTable.h"
 #include "DbSymUtl.h"
 #include "Tables/DbSymbolTableImpl.h"
@@ -68,8 +66,9 @@ void KvDwgRecovery::identifySpace(KvDbObjectId& space, const KvString& name) {
   if (space.isValid() || owned == m_owned.end()) return;
   KvUInt64 handle = 0;
   const auto begin = std::ranges::find(owned->second, kBlockBeginClass, &Orphan::type);
-  if (begin != owned->second.end() && !idOf(begin->id.getHandle() - KvUInt64(1)).isValid())
-    handle = begin->id.getHandle() - KvUInt64(1);
+  if (begin != owned->second.end())
+    if (const KvDbObjectId before = idOf(begin->id.getHandle() - KvUInt64(1)); !before.isValid() || isLost(before))
+      handle = begin->id.getHandle() - KvUInt64(1);
   for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls == KvDbBlockTableRecord::desc(); }))
     if (KvDbBlockTableImpl::spaceNamed(KvDbSymUtil::getSymbolName(id)) == KvDbBlockTableImpl::spaceNamed(name))
       handle = id.getHandle();
@@ -102,9 +101,21 @@ void KvDwgRecovery::sortByOwner(const KvDwgObjectMap& map) {
       const bool isOfBlock = implOf<lost::BlockImpl>(block)->isValidSubentityClass(&cls);
       if (!owner.isNull())
         m_owned[owner.getHandle()].push_back({idOf(head.handle), head.type, isEntity, isOfBlock, isReactor});
+      for (const KvUInt64 needed : reader.readNeeded()) noteNeeded(needed);
     } catch (const KvError&) { // the damage is reported when the object is read
     }
   }
+}
+
+// An object that sound ones need has not been erased. If neither the object map nor a search has found its record, that
+// is lost.
+void KvDwgRecovery::noteNeeded(KvUInt64 handle) {
+  if (handle == 0 || handle > m_loader.m_lastHandle || !m_listed.isInGap(handle) || idOf(handle).isValid()) return;
+  const KvDbObjectId id = database()->getKvDbObjectId(handle, true);
+  const auto nowhere = static_cast<KvUInt32>(~m_damaged.size());
+  id->setObject(KvObjLoadResolver::createObject(id, nowhere));
+  id->setFlags(kObjectLeftOnDisk, kObjectLeftOnDisk);
+  noteDamaged(handle, nowhere, 0);
 }
 
 void KvDwgRecovery::replaceLostOwners() {
@@ -175,50 +186,6 @@ void KvDwgRecovery::putInPlace(KvDbObject* object, const KvDbObjectId& id) {
     if (const auto extension = std::ranges::find_if(owned->second, lost::isExtension); extension != owned->second.end())
       KvDbSystemInternals::getImpl(object)->restoreExtensionDictionary(extension->id);
   damaged(KvError_DwgDamaged(L"its record is lost"), kvDbGetObjectIdName(id), msgReplaced);
-}
-
-// --- records of tables
-
-// If the object map is sound, a table record that it does not contain has been erased and is not lost.
-bool KvDwgRecovery::isLost(const KvDbObjectId& id) const {
-  if (id.isNull()) return false;
-  return id.isValid() ? id.objectLeftOnDisk() && m_damaged.contains(id.getHandle()) : m_listed.isInGap(id.getHandle());
-}
-
-void KvDwgRecovery::replaceLostRecords() {
-  const KvDbDatabase* drawing = database();
-  const struct {
-    KvDbObjectId table;
-    const KvChar* recordClass;
-    KvString firstName;
-  } kinds[] = {{drawing->getRegAppTableId(), L"AcDbRegAppTableRecord", regAppAcadName},
-               {drawing->getTextStyleTableId(), L"AcDbTextStyleTableRecord", standardStr},
-               {drawing->getLinetypeTableId(), L"AcDbLinetypeTableRecord", linetypeContinuousNameStr},
-               {drawing->getLayerTableId(), L"AcDbLayerTableRecord", layerZeroNameStr},
-               {drawing->getDimStyleTableId(), L"AcDbDimStyleTableRecord", standardStr}};
-  for (const auto& kind : kinds) {
-    const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(kind.table.openObject());
-    if (table.isNull()) continue;
-    const auto replace = [&](const KvDbObjectId& id, const KvString& name) -> KvDbSymbolTableRecordImpl* {
-      if (!isLost(id)) return nullptr;
-      const KvDbSymbolTableRecordPtr record = kvdbCreateByClassName(kind.recordClass);
-      implOf<KvDbSymbolTableRecordImpl>(record)->setKeyName(name);
-      if (const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(record); !layer.isNull())
-        layer->setLinetypeObjectId(drawing->getLinetypeContinuousId());
-      putInPlace(record, id);
-      id->setOwnerId(kind.table);
-      m_loader.addReference(id.openObject()->extensionDictionary(), KvDb::kHardOwnershipRef);
-      return implOf<KvDbSymbolTableRecordImpl>(record);
-    };
-    const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
-    for (size_t i = 0; i < impl->leadingRecords().size(); ++i)
-      replace(impl->leadingRecords()[i], i == 0 ? byBlockNameStr : byLayerNameStr);
-    KvDbSymbolTableRecordImpl* first = nullptr;
-    for (size_t i = impl->items().size(); i-- > 0;)
-      first = replace(impl->items()[i], kvDbGenerateName(impl->items()[i], drawing->appServices()));
-    weedTable(kind.table);
-    if (first && !table->has(kind.firstName)) first->restoreName(kind.firstName);
-  }
 }
 
 // --- blocks

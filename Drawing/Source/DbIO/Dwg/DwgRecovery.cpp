@@ -92,7 +92,8 @@ void KvDwgRecovery::reportLost(const KvError& error, KvUInt64 handle, KvUInt16 t
   m_loader.noteLostEntity();
 }
 
-// Returns the ids of objects by their class, without reading the objects.
+// Returns the ids of objects by their class, without reading the objects. Leaves out those that cannot be read: if they
+// were opened, they would count as erased for the objects that refer to them and have yet to be read.
 KvDbObjectIdArray KvDwgRecovery::idsOf(const std::function<bool(const KvRxClass*)>& isWanted) const {
   KvDbObjectIdArray ids;
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
@@ -101,6 +102,7 @@ KvDbObjectIdArray KvDwgRecovery::idsOf(const std::function<bool(const KvRxClass*
       if (!id.isErased() && isWanted(id.objectClass())) ids.push_back(id);
       continue;
     }
+    if (isLost(id)) continue;
     const auto head = m_loader.headAt(static_cast<const KvObjLoadResolver*>(id->getObjectPtr())->offset());
     try {
       if (head && isWanted(&m_loader.getObjectClass(head->type))) ids.push_back(id);
@@ -114,6 +116,7 @@ void KvDwgRecovery::placeOrphans() {
   m_loader.getDwgVer() <= KvDb::vAC15 ? recoverEntityLists() : completeOldOwners();
   placeLostDictionaries();
   replaceLostBlocks();
+  replaceUsedRecords();
 }
 
 // --- tables and named objects
@@ -131,7 +134,7 @@ void KvDwgRecovery::recoverTables() {
       if (slot.id->isNull() && !id.openObject().isNull()) *slot.id = id;
     if (slot.id->isNull()) missing.push_back(*slot.id = database()->addKvDbObject(KvDbObjectPtr(slot.cls->create())));
   }
-  replaceLostRecords();
+  recoverRecords(missing);
   replaceLostOwners();
   nameLostBlocks();
   for (const KvDbObjectId& table : missing) refillTable(table);

@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 class KvDbBlockTableRecord;
+class KvDbSymbolTableRecordImpl;
 
 class KvDwgRecovery {
 public:
@@ -65,6 +66,7 @@ private:
   void identifySpace(KvDbObjectId& space, const KvString& name);
   bool isSpace(const KvDbObjectId& id) const { return id == m_modelSpace || id == m_paperSpace; }
   void sortByOwner(const KvDwgObjectMap& map);
+  void noteNeeded(KvUInt64 handle);
   void replaceLostOwners();
   bool isUnreadableOwner(const KvDbObjectId& id);
   bool mayBeLostDictionary(const KvDbObjectId& id) const;
@@ -72,7 +74,10 @@ private:
   bool replaceOwner(const KvDbObjectId& id, const std::vector<Orphan>& orphans);
   void putInPlace(KvDbObject* object, const KvDbObjectId& id);
   bool isLost(const KvDbObjectId& id) const;
-  void replaceLostRecords();
+  KvDbSymbolTableRecordImpl* replaceRecord(const KvDbObjectId& id, const KvChar* recordClass, const KvString& name);
+  void recoverRecords(KvDbObjectIdArray& newTables);
+  void replaceUsedRecords();
+  void nameFirstRecord(const KvDbObjectId& table, const KvString& name);
   void replaceLostBlocks();
   void replaceLostBlock(const KvDbObjectId& id, const KvString& name);
   void nameLostBlocks();

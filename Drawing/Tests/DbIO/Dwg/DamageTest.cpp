@@ -4,6 +4,8 @@
 #include "DbEntityExtensions.h"
 #include "DbIO/Dwg/DwgPages.h"
 #include "DbLinetypeTableRecord.h"
+#include "DbText.h"
+#include "DbTextStyleTableRecord.h"
 #include "DwgFiles.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
 #include "DbObjectName.h"
@@ -436,6 +438,47 @@ TEST_F(DwgDamage, whatHadALostTableRecordKeepsIt) {
     EXPECT_FALSE(in(drawing, database->getKvDbObjectId(KvUInt64(entrance.getHandle()) + 2)).isErased())
         << "the end of its attributes";
   }
+}
+
+// One bad sector can contain a table together with its records.
+TEST_F(DwgDamage, whatHadARecordOfALostTableKeepsIt) {
+  const KvDbObjectId hidden = addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Hidden"),
+                     application = KvDbSymUtil::getRegAppId(L"ACAD", database), zero = database->getLayerZeroId(),
+                     style = database->getTEXTSTYLE(),
+                     glass = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Glass");
+  KvDbObjectId number; // a text
+  for (const KvDbObjectId& id : openAs<KvDbBlockTableRecord>(door)->ids())
+    if (id != leaf) number = id;
+  openAs<KvDbLayerTableRecord>(glass)->setLinetypeObjectId(hidden);
+  const struct {
+    const char* name;
+    std::function<void(FileParts&, const KvDbObjectId&)> lose;
+  } kWays[] = {{"wrong sum", [](FileParts& p, const KvDbObjectId& id) { flip(p.recordOf(id)); }},
+               {"zeros", [](FileParts& p, const KvDbObjectId& id) { std::ranges::fill(p.recordOf(id), KvUInt8(0)); }},
+               {"missing, as is the object map", [](FileParts& p, const KvDbObjectId& id) {
+                  p.records.erase(id.getHandle());
+                  p.changeMap = [](auto& map) { map[5] = map[4]; };
+                }}};
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32})
+    for (const auto& way : kWays) {
+      SCOPED_TRACE(testing::Message() << way.name << ", version " << version);
+      FileParts parts(file(version));
+      for (const KvDbObjectId& id :
+           {database->getLayerTableId(), database->getLinetypeTableId(), database->getTextStyleTableId(),
+            database->getRegAppTableId(), walls, zero, hidden, style, application})
+        way.lose(parts, id);
+      const KvDbDatabasePtr recovered = recover(parts.file());
+      EXPECT_EQ(failureOf([&] { recovered->wblock(); }), "");
+      for (const KvDbDatabasePtr& drawing : {recovered, throughFile(recovered, {})}) {
+        EXPECT_EQ(openAs<KvDbEntity>(in(drawing, lines[0]))->layerId(), in(drawing, walls));
+        EXPECT_FALSE(openAs<KvDbEntity>(in(drawing, lines[0]))->xData(L"ACAD").isNull());
+        EXPECT_EQ(openAs<KvDbEntity>(in(drawing, leaf))->layerId(), in(drawing, zero));
+        EXPECT_EQ(openAs<KvDbText>(in(drawing, number))->textStyle(), in(drawing, style));
+        EXPECT_EQ(openAs<KvDbTextStyleTableRecord>(in(drawing, style))->getName(), L"Standard");
+        EXPECT_EQ(drawing->getLayerZeroId(), in(drawing, zero));
+        EXPECT_EQ(openAs<KvDbLayerTableRecord>(in(drawing, glass))->linetypeObjectId(), in(drawing, hidden));
+      }
+    }
 }
 
 TEST_F(DwgDamage, aClassOfScalesUnderAnotherNameIsMetByTheLoadNotByTheSave) {

@@ -1,0 +1,164 @@
+// Damaged layers, linetypes, styles and applications are replaced by new records with the same handle, so that whatever
+// had one of them still has it in common. Only their values and names are lost.
+#include "DwgRecovery.h"
+
+#include "DbClassList.h"
+#include "DbDatabase.h"
+#include "DbDwgClassMap.h"
+#include "DbHostAppServices.h"
+#include "DbLayerTableRecord.h"
+#include "DbObjectName.h"
+#include "DbSymbolTable.h"
+#include "DbSymUtl.h"
+#include "Entities/DbEntityImpl.h"
+#include "Objects/ReferencedIds.h"
+#include "Styles/DbLinetypeTableImpl.h"
+#include "Tables/DbSymbolTableImpl.h"
+#include "Tables/DbSymbolTableRecordImpl.h"
+#include "XData/XDataBase.h"
+
+namespace {
+namespace lostRecords {
+
+using Ids = std::vector<KvDbObjectId>;
+
+Ids applicationsOf(const KvDbObject* user) {
+  Ids ids;
+  const KvDbXData* data = KvDbSystemInternals::getImpl(user)->xDataBytes();
+  KvDbXData::Item item;
+  for (KvUInt32 pos = 0; data && data->nextItem(pos, item);) ids.push_back(item.getAppId(user->database()));
+  return ids;
+}
+
+Ids linetypesOf(const KvDbObject* user) {
+  if (const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(user); !layer.isNull())
+    return {layer->linetypeObjectId()};
+  const KvDbEntityPtr entity = KvDbEntity::cast(user);
+  return entity.isNull() ? Ids() : Ids{entity->linetypeId()};
+}
+
+Ids layersOf(const KvDbObject* user) {
+  const KvDbEntityPtr entity = KvDbEntity::cast(user);
+  return entity.isNull() ? Ids() : Ids{entity->layerId()};
+}
+
+// For classes of another module: what an object of one of them needs in addition to what all entities have.
+Ids ownNeedsOf(const KvDbObject* user, std::initializer_list<const KvChar*> classNames) {
+  const auto isKind = [&](const KvChar* name) {
+    const KvRxClass* const cls = kvdbClassByName(name);
+    return cls && user->isKindOf(cls);
+  };
+  if (std::ranges::none_of(classNames, isKind)) return {};
+  const auto* impl = implOf<KvDbEntityImpl>(user);
+  Ids common = applicationsOf(user);
+  common.insert(common.end(),
+                {impl->layerId(), impl->linetypeId(), impl->plotStyleId(), impl->materialId(), impl->colorId()});
+  for (const auto type : kVisualStyleTypes) common.push_back(impl->visualStyleId(type));
+  const KvDbObjectIdArray own = kvdbReferencedIds(user, [&](KvDb::ReferenceType kind, const KvDbObjectId& id) {
+    return kind == KvDb::kHardPointerRef && std::ranges::count(common, id) == 0;
+  });
+  return {own.begin(), own.end()};
+}
+
+Ids textStylesOf(const KvDbObject* user) { return ownNeedsOf(user, {L"AcDbText", L"AcDbMText"}); }
+
+Ids dimStylesOf(const KvDbObject* user) { // the block with the picture of a dimension comes after its style
+  Ids ids = ownNeedsOf(user, {L"AcDbDimension", L"AcDbLeader", L"AcDbFcf"});
+  if (ids.size() > 1) ids.resize(1);
+  return ids;
+}
+
+struct Kind {
+  KvDbObjectId table;
+  const KvChar* recordClass;
+  KvString firstName;
+  Ids (*usedBy)(const KvDbObject* user);
+};
+
+// Extended data needs the applications, and a new layer its linetype.
+std::vector<Kind> kindsIn(const KvDbDatabase* drawing) {
+  return {{drawing->getRegAppTableId(), L"AcDbRegAppTableRecord", regAppAcadName, applicationsOf},
+          {drawing->getLinetypeTableId(), L"AcDbLinetypeTableRecord", linetypeContinuousNameStr, linetypesOf},
+          {drawing->getLayerTableId(), L"AcDbLayerTableRecord", layerZeroNameStr, layersOf},
+          {drawing->getTextStyleTableId(), L"AcDbTextStyleTableRecord", standardStr, textStylesOf},
+          {drawing->getDimStyleTableId(), L"AcDbDimStyleTableRecord", standardStr, dimStylesOf}};
+}
+
+} // namespace lostRecords
+} // namespace
+
+// If the object map is sound, a table record that it does not contain has been erased and is not lost.
+bool KvDwgRecovery::isLost(const KvDbObjectId& id) const {
+  if (id.isNull()) return false;
+  return id.isValid() ? id.objectLeftOnDisk() && m_damaged.contains(id.getHandle()) : m_listed.isInGap(id.getHandle());
+}
+
+KvDbSymbolTableRecordImpl* KvDwgRecovery::replaceRecord(const KvDbObjectId& id, const KvChar* recordClass,
+                                                        const KvString& name) {
+  const KvDbSymbolTableRecordPtr record = kvdbCreateByClassName(recordClass);
+  implOf<KvDbSymbolTableRecordImpl>(record)->setKeyName(name);
+  if (const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(record); !layer.isNull())
+    layer->setLinetypeObjectId(database()->getLinetypeContinuousId());
+  putInPlace(record, id);
+  m_loader.addReference(id.openObject()->extensionDictionary(), KvDb::kHardOwnershipRef);
+  return implOf<KvDbSymbolTableRecordImpl>(record);
+}
+
+// Before any of their users is read, `newTables` get their records back, and the others replace what they have lost.
+void KvDwgRecovery::recoverRecords(KvDbObjectIdArray& newTables) {
+  for (const lostRecords::Kind& kind : lostRecords::kindsIn(database())) {
+    const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(kind.table.openObject());
+    if (table.isNull()) continue;
+    if (newTables.remove(kind.table)) {
+      refillTable(kind.table);
+      if (const KvDbLinetypeTablePtr linetypes = KvDbLinetypeTable::cast(table); !linetypes.isNull())
+        implOf<KvDbLinetypeTableImpl>(linetypes)->addSpecialLinetypes();
+      continue;
+    }
+    const auto replace = [&](const KvDbObjectId& id, const KvString& name) -> KvDbSymbolTableRecordImpl* {
+      if (!isLost(id)) return nullptr;
+      KvDbSymbolTableRecordImpl* record = replaceRecord(id, kind.recordClass, name);
+      id->setOwnerId(kind.table);
+      return record;
+    };
+    const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
+    for (size_t i = 0; i < impl->leadingRecords().size(); ++i)
+      replace(impl->leadingRecords()[i], i == 0 ? byBlockNameStr : byLayerNameStr);
+    KvDbSymbolTableRecordImpl* first = nullptr;
+    for (size_t i = impl->items().size(); i-- > 0;)
+      first = replace(impl->items()[i], kvDbGenerateName(impl->items()[i], database()->appServices()));
+    weedTable(kind.table);
+    if (first && !table->has(kind.firstName)) first->restoreName(kind.firstName);
+  }
+}
+
+// If a table is lost together with its records, these are only known from their users. Called when all of them have
+// been read.
+void KvDwgRecovery::replaceUsedRecords() {
+  if (m_damaged.empty() && m_listed.gaps.empty()) return;
+  for (const lostRecords::Kind& kind : lostRecords::kindsIn(database())) {
+    std::set<KvUInt64> handles;
+    for (const KvDbObjectId& id : idsOf([](const KvRxClass*) { return true; }))
+      if (const KvDbObjectPtr user = id.objectLeftOnDisk() ? nullptr : id.openObject(); !user.isNull())
+        for (const KvDbObjectId& used : kind.usedBy(user))
+          if (!used.isNull() && used.openObject().isNull()) handles.insert(used.getHandle());
+    for (const KvUInt64 handle : handles) {
+      const KvDbObjectId id = idOf(handle);
+      replaceRecord(id, kind.recordClass, kvDbGenerateName(id, database()->appServices()));
+      addRecord(kind.table, id);
+    }
+    if (!handles.empty()) nameFirstRecord(kind.table, kind.firstName);
+  }
+  m_loader.readListedObjects();
+}
+
+// Every drawing has a record of this name, and usually it is the oldest one.
+void KvDwgRecovery::nameFirstRecord(const KvDbObjectId& tableId, const KvString& name) {
+  const KvDbSymbolTablePtr table = tableId.safeOpenObject();
+  KvDbObjectId first;
+  for (const KvDbObjectId& id : implOf<KvDbSymbolTableImpl>(table)->items())
+    if (!id.isErased() && (first.isNull() || id.getHandle() < first.getHandle())) first = id;
+  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(first.openObject());
+  if (!record.isNull() && !table->has(name) && record->getName() == kvDbGenerateName(first, database()->appServices()))
+    implOf<KvDbSymbolTableRecordImpl>(record)->restoreName(name);
+}
