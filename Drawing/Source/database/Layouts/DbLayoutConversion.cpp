@@ -67,8 +67,9 @@ void KvDbLayoutImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvD
     kvdbRemoveRecord(block, kSelfReferenceKey);
   if (version <= KvDb::vAC14 && block->upgradeOpen() == eOk) block->setLayoutId(objectId());
   if (version <= KvDb::vAC15 && type == KvDb::kDwg && holdsPaperSpace()) buildListsFromVXTAB();
-  if (!std::all_of(m_viewports.begin(), m_viewports.end(),
-                   [&](const KvDbObjectId& id) { return isViewportOf(id, m_PaperSpaceId); }))
+  // What a recovery has found of the layout may be older than the block, and lack newer viewports.
+  if (auditInfo || !std::all_of(m_viewports.begin(), m_viewports.end(),
+                                [&](const KvDbObjectId& id) { return isViewportOf(id, m_PaperSpaceId); }))
     setListsStale(lastActiveViewport());
 }
 

@@ -3,6 +3,8 @@
 #include "DbDwgClassMap.h"
 #include "DbIO/Dwg/DwgPacking.h"
 #include "DbIO/Dwg/DwgPages.h"
+#include "DbLayout.h"
+#include "DbViewport.h"
 #include "DwgFiles.h"
 #include "LostParts.h"
 #include "RealDrawings.h"
@@ -55,6 +57,26 @@ private:
 bool isEntityOfBlock(const KvDbObjectId& id) { // of a class that the file need not describe
   return kvDbDwgClassMap().has(id.objectClass()) && id.objectClass()->isDerivedFrom(KvDbEntity::desc()) &&
          id->ownerId().objectClass() == KvDbBlockTableRecord::desc();
+}
+
+// A viewport without a number shows nothing.
+TEST_F(RealDrawings, keepTheViewportsOfTheirSheetsWhenTheirEndIsLost) {
+  for (const RealDrawing& drawing : all(".dwg")) {
+    SCOPED_TRACE(drawing.name);
+    const std::string file = drawing.bytes();
+    const KvDbDatabasePtr recovered =
+        services.recoverFile(streamOf(file.substr(0, file.size() - file.size() / 10)).get());
+    const KvDbDictionaryPtr layouts = recovered->getLayoutDictionaryId(false).safeOpenObject();
+    for (const auto it = layouts->newIterator(); !it->done(); it->next()) {
+      const KvDbObjectId sheet = KvDbLayoutPtr(it->getObject())->getBlockTableRecordId();
+      const KvDbBlockTableRecordPtr block = sheet.safeOpenObject();
+      for (const KvDbEntityPtr entity : block->entities()) {
+        const KvDbViewportPtr viewport = KvDbViewport::cast(entity);
+        EXPECT_TRUE(viewport.isNull() || viewport->number() > 0) << kvDbGetObjectName(entity).toUtf8();
+      }
+    }
+    services.warnings.clear();
+  }
 }
 
 TEST_F(RealDrawings, keepWhatIsIntactWhenAPartIsLost) {
