@@ -161,10 +161,12 @@ bool KvDwgRecovery::mayBeLostDictionary(const KvDbObjectId& id) const {
   return damaged->second == 0 || damaged->second == kvDbDwgClassMap().dwgType(KvDbDictionary::desc());
 }
 
+// Programs may leave the markers of purged blocks in the file.
 bool KvDwgRecovery::replaceOwner(const KvDbObjectId& id, const std::vector<Orphan>& orphans) {
   KvDbObjectPtr object;
-  const bool isBlock = isSpace(id) || std::ranges::any_of(orphans, lost::isMarker) ||
-                       (m_damaged.contains(id.getHandle()) && std::ranges::any_of(orphans, &Orphan::isOfBlock));
+  const bool isDamaged = m_damaged.contains(id.getHandle()), mayBeLost = isDamaged || m_listed.isInGap(id.getHandle());
+  const bool isBlock = isSpace(id) || (mayBeLost && std::ranges::any_of(orphans, lost::isMarker)) ||
+                       (isDamaged && std::ranges::any_of(orphans, &Orphan::isOfBlock));
   if (isBlock) {
     object = KvDbBlockTableRecord::createObject();
     m_loader.noteLostEntity(); // its list of entities is lost, too

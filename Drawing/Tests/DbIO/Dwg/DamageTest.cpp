@@ -207,12 +207,18 @@ TEST_F(DwgDamage, ofSectionsAndRecords) {
   }
 }
 
-TEST_F(DwgDamage, isNoEntryOfAnErasedDictionary) {
-  FileParts parts(file());
-  parts.records.erase(folder.getHandle());
-  KvDbAuditInfo audit;
-  EXPECT_TRUE(in(recover(parts.file(), &audit), note).isErased());
-  EXPECT_EQ(audit.numErrors(), 0);
+TEST_F(DwgDamage, isNothingThatAnErasedObjectHasLeftInTheFile) {
+  const KvDbObjectId picture = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"*D"),
+                     arrow = add(KvDbLine::createObject(), picture);
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32})
+    for (const auto& [erased, owned] : {std::pair(folder, note), {picture, arrow}}) {
+      SCOPED_TRACE(testing::Message() << kvDbGetObjectIdName(erased).toUtf8() << ", version " << version);
+      FileParts parts(file(version));
+      parts.records.erase(erased.getHandle());
+      KvDbAuditInfo audit;
+      EXPECT_TRUE(in(recover(parts.file(), &audit), owned)->isObjectEffectivelyErased());
+      EXPECT_EQ(audit.numErrors(), 0) << audit.reports()[0].value.toUtf8();
+    }
 }
 
 TEST_F(DwgDamage, aFileWithoutItsEndHasAllItsObjects) {
