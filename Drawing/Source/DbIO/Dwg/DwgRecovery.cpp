@@ -216,10 +216,15 @@ void KvDwgRecovery::addRecord(const KvDbObjectId& tableId, const KvDbObjectId& i
     id->setOwnerId(KvDbObjectId());
     const KvDbSymbolTablePtr table = tableId.safeOpenObject(KvDb::kForWrite);
     if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(record);
-        !block.isNull() && table->has(block->getName())) { // the number of an anonymous block is in its beginning
-      const bool isAnonymous = kvdbIsAnonymousName(block->getName());
-      implOf<KvDbBlockTableRecordImpl>(block)->setNameFromDXF(
-          isAnonymous ? block->getName().left(2) : kvDbGenerateName(id, database()->appServices()), KvDb::kDHL_CURRENT);
+        !block.isNull() && table->has(block->getName())) {
+      const KvString name = block->getName();
+      auto* impl = implOf<KvDbBlockTableRecordImpl>(block);
+      const bool isPaperSpace = kvdbIsPaperSpaceName(name), isNumbered = isPaperSpace || kvdbIsAnonymousName(name);
+      impl->setNameFromDXF(isPaperSpace ? KvString(paperSpaceStr)
+                           : isNumbered ? name.left(2)
+                                        : kvDbGenerateName(id, database()->appServices()),
+                           KvDb::kDHL_CURRENT);
+      impl->setState(KvDbBlockTableRecordImpl::kNeedsNumber, isNumbered);
     }
     table->add(record);
     m_loader.addReference(id, KvDb::kSoftOwnershipRef);

@@ -116,7 +116,7 @@ void Impl::composeAnnotationScales(KvDbObject* reference, KvDb::SaveType type) {
     const KvDbAnnotationScalePtr current = KvDbDrawingScales::of(database()).scaleOfFile();
     const KvDbObjectContextDataPtr data = current.isNull() ? nullptr : scales.getContextData(*current);
     const KvDbBlockTableRecordPtr owner = KvDbBlockTableRecord::cast(ownerId().openObject());
-    if (!data.isNull() && !owner.isNull() && isPaperSpaceName(owner->getName()))
+    if (!data.isNull() && !owner.isNull() && kvdbIsPaperSpaceName(owner->getName()))
       copyFromContextData(reference, data, nullptr);
     return;
   }

@@ -17,12 +17,12 @@ bool beginsWith(const KvString& name, const KvString& start) {
 }
 } // namespace
 
-bool isPaperSpaceName(const KvString& name, KvDb::DwgVersion version) {
+bool kvdbIsPaperSpaceName(const KvString& name, KvDb::DwgVersion version) {
   return beginsWith(name, KvDbSymUtil::blockPaperSpaceName(version));
 }
 
 bool kvdbIsAnonymousName(const KvString& name) {
-  return isStarName(name) && name.iCompare(modelSpaceStr) != 0 && !isPaperSpaceName(name);
+  return isStarName(name) && name.iCompare(modelSpaceStr) != 0 && !kvdbIsPaperSpaceName(name);
 }
 
 int KvDbBlockTableRecordImpl::verifyName(const KvString& name, bool) const {

@@ -164,5 +164,5 @@ private:
 // True for spaces and anonymous blocks.
 inline bool isStarName(const KvString& name) { return !name.isEmpty() && name[0] == L'*'; }
 // True if the name begins like the names of paper spaces in that version.
-bool isPaperSpaceName(const KvString& name, KvDb::DwgVersion version = KvDb::kDHL_CURRENT);
+bool kvdbIsPaperSpaceName(const KvString& name, KvDb::DwgVersion version = KvDb::kDHL_CURRENT);
 bool kvdbIsAnonymousName(const KvString& name); // begins with a star and is not the name of a space

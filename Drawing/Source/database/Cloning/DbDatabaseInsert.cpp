@@ -176,7 +176,7 @@ void markIfDynamic(KvDbBlockTableRecord* block, const KvString& name) {
 
 KvDbBlockTableRecordPtr newBlockLike(const KvDbBlockTableRecord* original, const KvString& name) {
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
-  block->setName(isPaperSpaceName(name) ? KvString(paperSpaceStr) : name); // the table appends a number
+  block->setName(kvdbIsPaperSpaceName(name) ? KvString(paperSpaceStr) : name); // the table appends a number
   if (original->objectId() != original->database()->getModelSpaceId()) block->setOrigin(original->origin());
   block->setBlockInsertUnits(kvdbUnitsOf(original));
   block->setBlockScaling(original->blockScaling());

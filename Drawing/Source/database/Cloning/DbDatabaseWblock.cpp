@@ -260,7 +260,7 @@ KvDbDatabasePtr KvDbDatabase::wblock(KvDbObjectId blockId) {
     copy->clearUndo();
     return copy;
   }
-  const KvDbObjectId space = isPaperSpaceName(block->getName()) ? getPaperSpaceId() : getModelSpaceId();
+  const KvDbObjectId space = kvdbIsPaperSpaceName(block->getName()) ? getPaperSpaceId() : getModelSpaceId();
   NewDrawing drawing(this, KvDbIdMappingImpl::kOfBlock);
   bool staysBlock = false;
   const auto clone = [&] {

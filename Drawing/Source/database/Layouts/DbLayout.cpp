@@ -101,7 +101,7 @@ void KvDbLayout::addToLayoutDict(KvDbDatabase* database, KvDbObjectId blockId) {
   if (block->database() != database) throw KvError(eDifferentDatabase);
   const KvDbDictionaryPtr layouts = database->getLayoutDictionaryId(true).safeOpenObject(KvDb::kForWrite);
   const bool isSpace = blockId == database->getModelSpaceId() || blockId == database->getPaperSpaceId() ||
-                       isPaperSpaceName(block->getName());
+                       kvdbIsPaperSpaceName(block->getName());
   if (!isSpace || !kvdbIsBlockFor(blockId, objectId(), layouts)) throw KvError(eBlockConflict);
   kvdbAddLayoutToDictionary(this, layouts);
   Impl* impl = writing<Impl>(this);

@@ -177,7 +177,7 @@ private:
   }
 
   static bool isSpace(const KvDbBlockTableRecord* block) {
-    return block->isLayout() || isPaperSpaceName(block->getName()) ||
+    return block->isLayout() || kvdbIsPaperSpaceName(block->getName()) ||
            block->objectId() == block->database()->getModelSpaceId();
   }
 

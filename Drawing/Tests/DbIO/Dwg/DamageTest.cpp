@@ -393,18 +393,25 @@ TEST_F(DwgDamage, ofAWholeBlockLeavesWhatShowsIt) {
   KvDbObjectId sheet;
   const KvDbObjectId plan = database->createLayout(L"Plan", &sheet), model = database->getModelSpaceId(),
                      modelLayout = openAs<KvDbBlockTableRecord>(model)->getLayoutId();
+  const struct {
+    KvDbObjectId block, user;
+    KvString name;
+  } kCases[] = {{door, entrance, L"$AUDIT"}, {sheet, plan, L"*Paper_Space"}, {model, modelLayout, L"*Model_Space"}};
   for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32})
-    for (const auto& [block, user] : {std::pair(door, entrance), {sheet, plan}, {model, modelLayout}}) {
-      SCOPED_TRACE(testing::Message() << version << " " << KvDbSymUtil::getSymbolName(block).toUtf8());
-      FileParts parts(file(version));
-      const auto record = openAs<KvDbBlockTableRecord>(block);
-      flip(parts.recordOf(block));
-      for (const KvDbObjectId& id : {record->openBlockBegin()->objectId(), record->openBlockEnd()->objectId()})
-        flip(parts.recordOf(id));
-      for (const KvDbObjectId& id : record->ids()) flip(parts.recordOf(id));
-      const KvDbDatabasePtr drawing = throughFile(recover(parts.file()), {KvDb::kDwg, version});
-      EXPECT_FALSE(in(drawing, user)->isObjectEffectivelyErased());
-    }
+    for (const bool isTableLost : {false, true})
+      for (const auto& [block, user, name] : kCases) {
+        SCOPED_TRACE(testing::Message() << version << " " << name.toUtf8() << ", table lost: " << isTableLost);
+        FileParts parts(file(version));
+        const auto record = openAs<KvDbBlockTableRecord>(block);
+        flip(parts.recordOf(block));
+        for (const KvDbObjectId& id : {record->openBlockBegin()->objectId(), record->openBlockEnd()->objectId()})
+          flip(parts.recordOf(id));
+        for (const KvDbObjectId& id : record->ids()) flip(parts.recordOf(id));
+        if (isTableLost) flip(parts.recordOf(database->getBlockTableId()));
+        const KvDbDatabasePtr drawing = throughFile(recover(parts.file()), {KvDb::kDwg, version});
+        EXPECT_FALSE(in(drawing, user)->isObjectEffectivelyErased());
+        EXPECT_EQ(KvDbSymUtil::getSymbolName(in(drawing, block)).left(name.getLength()), name);
+      }
 }
 
 TEST_F(DwgDamage, ofABlockIsMendedAlsoIfItsSumIsRight) {
