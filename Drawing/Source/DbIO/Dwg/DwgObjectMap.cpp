@@ -187,6 +187,8 @@ KvDwgMapRemains kvDwgReadMapRemains(KvDwgByteSpan bytes, KvUInt64 mostObjects) {
   return remains;
 }
 
+bool kvDwgIsStartOfMap(const KvDwgBytes& page, KvUInt64 mostObjects) { return Way().goOn(0, page, mostObjects); }
+
 std::vector<size_t> kvDwgChooseMapPages(const std::vector<std::vector<KvDwgBytes>>& pages, KvUInt64 mostObjects) {
   std::vector<Way> ways(1);
   Way best;

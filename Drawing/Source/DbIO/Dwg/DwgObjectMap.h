@@ -50,6 +50,8 @@ struct KvDwgMapRemains {
 };
 KvDwgMapRemains kvDwgReadMapRemains(KvDwgByteSpan bytes, KvUInt64 mostObjects);
 
+// Whether the blocks in the first page of an object map are undamaged.
+bool kvDwgIsStartOfMap(const KvDwgBytes& page, KvUInt64 mostObjects);
 // For each page of an object map, `pages` has the states of several saves. Returns the index of each page's state in
 // the newest sound map, which is the one with the highest handle, since handles are never used again. If two are equal,
 // it is the one with the later states. Empty if there is no sound map.

@@ -304,10 +304,13 @@ private:
       const auto found = rivals.find(page.placeInSection);
       return found == rivals.end() ? std::vector{page} : found->second;
     };
+    bool isSound = true;
     for (const Page& page : section.pages) {
       states.emplace_back();
-      for (const Page& state : statesOf(page)) (void)load(section, state, states.back().emplace_back());
+      for (const Page& state : statesOf(page)) isSound &= load(section, state, states.back().emplace_back());
     }
+    for (const KvDwgBytes& start : states.front()) isSound &= kvDwgIsStartOfMap(start, mostObjects());
+    if (!isSound) damaged(KvError_DwgDamaged(L"an object map. The drawing may be in an earlier state"));
     const std::vector<size_t> chosen = kvDwgChooseMapPages(states, mostObjects());
     for (size_t i = 0; i < chosen.size(); ++i) section.pages[i] = statesOf(section.pages[i])[chosen[i]];
   }

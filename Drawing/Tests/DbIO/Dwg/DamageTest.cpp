@@ -259,6 +259,28 @@ TEST_F(DwgDamage, aFileWithoutItsEndHasItsNewestState) {
   EXPECT_TRUE(in(drawing, lines[2]).isErased());
 }
 
+TEST_F(DwgDamage, ofTheNewestObjectMapIsReportedIfAnOlderOneTakesItsPlace) {
+  using namespace KvDwgPages;
+  std::string bytes = file();
+  bytes.resize((bytes.size() - 500) / kAlignment * kAlignment);
+  add(KvDbLine::createObject());
+  const KvDwgBytes newest = FileParts(file()).sections[kHandles];
+  enum Damage { kNone, kWrongByte, kCutOff };
+  for (const Damage damage : {kNone, kWrongByte, kCutOff}) {
+    KvDwgBytes map = newest;
+    map[20] ^= damage == kWrongByte;
+    KvDwgBytes page = storedPage(map, {kPageSize, kPacked});
+    const KvDwgBytes head = dataHead(4, 0, page, bytes.size());
+    if (damage == kCutOff) std::fill(page.begin() + 20, page.end(), 0);
+    std::string changed = bytes + std::string(head.begin(), head.end()) + std::string(page.begin(), page.end());
+    changed.resize(roundedUp(changed.size(), kAlignment) + kAlignment);
+    KvDbAuditInfo audit;
+    recover(changed, &audit);
+    const auto isIt = [](const KvAuditInfo::Report& each) { return each.value.find(L"earlier state") >= 0; };
+    EXPECT_EQ(std::ranges::any_of(audit.reports(), isIt), damage != kNone) << damage;
+  }
+}
+
 TEST_F(DwgDamage, ofTheNewestClassesAndVariablesBringsBackOlderOnes) {
   using namespace KvDwgPages;
   const KvDbObjectId other = openAs<KvDbDictionary>(folder)->setAt(L"Other", KvDbDictionaryWithDefault::createObject());
