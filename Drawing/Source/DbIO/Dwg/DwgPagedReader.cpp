@@ -449,16 +449,19 @@ std::unique_ptr<KvDwgContainer> kvDwgOpenPaged(KvStreamBuf* stream, KvDwgContain
 // its file records have another form.
 KvDwgBytes kvDwgNewHeadOfPaged(KvDwgByteSpan file) {
   constexpr KvUInt32 kAuxHeaderId = 2, kObjectsId = 7, kVersionAt = 3;
+  constexpr int kMostSearched = 16; // pages with objects; searching a made-up one can take long
   constexpr KvDb::DwgVersion kVersions[] = {KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
   KvDwgFileHead facts;
-  std::map<KvDb::DwgVersion, size_t> numRecords;
+  std::map<KvDb::DwgVersion, size_t> numRecords; // one page may not decide, such as that of a long block table
+  int numSearched = 0;
   for (size_t place = kFirstPage; place + kDataHeadSize < file.size(); place += kAlignment) {
     const DataHead head = dataHeadOf(&file[place], static_cast<KvUInt32>(place));
     if (head.kind != kDataPage || (head.section != kAuxHeaderId && head.section != kObjectsId)) continue;
     const size_t start = place + kDataHeadSize;
     KvDwgBytes content;
     (void)kvDwgUnpack(file.subspan(start, std::min<size_t>(head.storedSize, file.size() - start)), kPageSize, content);
-    if (head.section == kObjectsId && numRecords.empty()) {
+    if (head.section == kObjectsId) {
+      if (numRecords[KvDb::vAC18] != numRecords[KvDb::vAC24] || ++numSearched > kMostSearched) continue;
       for (const KvDb::DwgVersion version : {KvDb::vAC18, KvDb::vAC24})
         numRecords[version] = kvDwgFindRecords(content, version).size();
     } else if (head.section == kAuxHeaderId && content.size() >= kVersionAt + 4) {

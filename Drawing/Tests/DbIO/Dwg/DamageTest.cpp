@@ -238,6 +238,16 @@ TEST_F(DwgDamage, aFileWithoutItsBeginningHasTheRest) {
   }
 }
 
+TEST_F(DwgDamage, aFileWithoutItsBeginningHasTheRestAlsoIfItsFirstObjectFillsAPage) {
+  const KvDbBlockTablePtr blocks = openAs<KvDbBlockTable>(database->getBlockTableId());
+  for (int i = 0; i < 12'000; ++i) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
+    block->setName(KvString().format(L"Part %d", i));
+    blocks->add(block);
+  }
+  EXPECT_EQ(recover(file(KvDb::vAC18).replace(0, 0x60, 0x60, '\0'))->originalFileVersion(), KvDb::vAC18);
+}
+
 // Other programs leave old pages in the file, and put new ones into gaps before them.
 TEST_F(DwgDamage, aFileWithoutItsEndHasItsNewestState) {
   using namespace KvDwgPages;
