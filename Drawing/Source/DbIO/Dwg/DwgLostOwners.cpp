@@ -49,7 +49,7 @@ bool isExtension(const Orphan& orphan) {
 
 // --- before any object is read
 
-// Entities of model space and the current paper space only store in which they are. If the header variables are lost,
+// Entities of model space and the current paper space only store in which they are. If its header variable is lost,
 // they get an unused id as their owner until replaceLostOwners finds it.
 void KvDwgRecovery::findSpaces() {
   KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(database());
@@ -119,10 +119,8 @@ void KvDwgRecovery::noteNeeded(KvUInt64 handle) {
 }
 
 void KvDwgRecovery::replaceLostOwners() {
-  if (!m_loader.m_hasVariables) {
-    identifySpace(m_modelSpace, modelSpaceStr);
-    identifySpace(m_paperSpace, paperSpaceStr);
-  }
+  for (const auto& [space, name] : {std::pair(&m_modelSpace, modelSpaceStr), {&m_paperSpace, paperSpaceStr}})
+    if (!m_loader.m_hasVariables || space->getHandle() > m_loader.m_lastHandle) identifySpace(*space, name);
   KvDbDrawingSpaces::of(database()).modelSpaceId = m_modelSpace; // the block table may have another one
   KvDbDrawingSpaces::of(database()).paperSpaceId = m_paperSpace;
   bool hasEntities = false;

@@ -207,6 +207,24 @@ TEST_F(DwgDamage, ofSectionsAndRecords) {
   }
 }
 
+// The last of them say which blocks are model space and the current paper space.
+TEST_F(DwgDamage, ofTheLastVariablesLeavesTheSpaces) {
+  const KvDbObjectId model = database->getModelSpaceId();
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32})
+    for (size_t lost = 4; lost < 40; lost += 4) {
+      SCOPED_TRACE(testing::Message() << lost << " bytes, version " << version);
+      FileParts parts(file(version));
+      KvDwgBytes& section = parts.sections[kHeader];
+      const auto end = section.begin() + std::ptrdiff_t(FileParts::endMarkOf(section)) - 2;
+      std::fill(end - std::ptrdiff_t(lost), end, KvUInt8(0));
+      const KvDbDatabasePtr drawing = recover(parts.file());
+      EXPECT_EQ(in(drawing, lines[0])->ownerId(), in(drawing, model));
+      KvDbAuditInfo audit;
+      drawing->auditDatabase(&audit);
+      EXPECT_EQ(audit.numErrors(), 0) << audit.reports()[0].value.toUtf8();
+    }
+}
+
 TEST_F(DwgDamage, isNothingThatAnErasedObjectHasLeftInTheFile) {
   const KvDbObjectId picture = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"*D"),
                      arrow = add(KvDbLine::createObject(), picture);
