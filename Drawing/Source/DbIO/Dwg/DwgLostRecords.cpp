@@ -10,8 +10,8 @@
 #include "DbObjectName.h"
 #include "DbSymbolTable.h"
 #include "DbSymUtl.h"
-#include "Entities/DbEntityImpl.h"
-#include "Objects/ReferencedIds.h"
+#include "DbEntity.h"
+#include "Filers/IdFiler.h"
 #include "Styles/DbLinetypeTableImpl.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
@@ -42,31 +42,31 @@ Ids layersOf(const KvDbObject* user) {
   return entity.isNull() ? Ids() : Ids{entity->layerId()};
 }
 
-// For classes of another module: what an object of one of them needs in addition to what all entities have.
-Ids ownNeedsOf(const KvDbObject* user, std::initializer_list<const KvChar*> classNames) {
+struct HardPointers : KvStaticRxObject<KvIdFiler> {
+  explicit HardPointers(KvDbDatabase* database) : drawing(database) {}
+  KvDbDatabase* database() const override { return drawing; }
+  void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override { wrId(kind, id); }
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
+    if (kind == KvDb::kHardPointerRef) ids.push_back(id);
+  }
+  KvDbDatabase* drawing;
+  Ids ids;
+};
+
+// For classes of another module: the first object that an entity needs in addition to what all entities have.
+Ids styleOf(const KvDbObject* user, std::initializer_list<const KvChar*> classNames) {
   const auto isKind = [&](const KvChar* name) {
     const KvRxClass* const cls = kvdbClassByName(name);
     return cls && user->isKindOf(cls);
   };
   if (std::ranges::none_of(classNames, isKind)) return {};
-  const auto* impl = implOf<KvDbEntityImpl>(user);
-  Ids common = applicationsOf(user);
-  common.insert(common.end(),
-                {impl->layerId(), impl->linetypeId(), impl->plotStyleId(), impl->materialId(), impl->colorId()});
-  for (const auto type : kVisualStyleTypes) common.push_back(impl->visualStyleId(type));
-  const KvDbObjectIdArray own = kvdbReferencedIds(user, [&](KvDb::ReferenceType kind, const KvDbObjectId& id) {
-    return kind == KvDb::kHardPointerRef && std::ranges::count(common, id) == 0;
-  });
-  return {own.begin(), own.end()};
+  HardPointers common(user->database()), all(user->database());
+  static_cast<const KvDbEntity*>(user)->KvDbEntity::dwgOutFields(&common);
+  user->dwgOutFields(&all); // begins with these
+  return common.ids.size() < all.ids.size() ? Ids{all.ids[common.ids.size()]} : Ids();
 }
-
-Ids textStylesOf(const KvDbObject* user) { return ownNeedsOf(user, {L"AcDbText", L"AcDbMText"}); }
-
-Ids dimStylesOf(const KvDbObject* user) { // the block with the picture of a dimension comes after its style
-  Ids ids = ownNeedsOf(user, {L"AcDbDimension", L"AcDbLeader", L"AcDbFcf"});
-  if (ids.size() > 1) ids.resize(1);
-  return ids;
-}
+Ids textStylesOf(const KvDbObject* user) { return styleOf(user, {L"AcDbText", L"AcDbMText"}); }
+Ids dimStylesOf(const KvDbObject* user) { return styleOf(user, {L"AcDbDimension", L"AcDbLeader", L"AcDbFcf"}); }
 
 struct Kind {
   KvDbObjectId table;
@@ -111,8 +111,6 @@ void KvDwgRecovery::recoverRecords(KvDbObjectIdArray& newTables) {
     if (table.isNull()) continue;
     if (newTables.remove(kind.table)) {
       refillTable(kind.table);
-      if (const KvDbLinetypeTablePtr linetypes = KvDbLinetypeTable::cast(table); !linetypes.isNull())
-        implOf<KvDbLinetypeTableImpl>(linetypes)->addSpecialLinetypes();
       continue;
     }
     const auto replace = [&](const KvDbObjectId& id, const KvString& name) -> KvDbSymbolTableRecordImpl* {
@@ -130,10 +128,14 @@ void KvDwgRecovery::recoverRecords(KvDbObjectIdArray& newTables) {
     weedTable(kind.table);
     if (first && !table->has(kind.firstName)) first->restoreName(kind.firstName);
   }
+  replaceUsedRecords();
+  if (const KvDbLinetypeTablePtr linetypes = KvDbLinetypeTable::cast(database()->getLinetypeTableId().openObject());
+      !linetypes.isNull())
+    implOf<KvDbLinetypeTableImpl>(linetypes)->auditStandardLinetypes(nullptr); // entities refer to them by numbers
 }
 
-// If a table is lost together with its records, these are only known from their users. Called when all of them have
-// been read.
+// If a table is lost together with its records, these are only known from their users. Replaces those that are used by
+// an object that has been read.
 void KvDwgRecovery::replaceUsedRecords() {
   if (m_damaged.empty() && m_listed.gaps.empty()) return;
   for (const lostRecords::Kind& kind : lostRecords::kindsIn(database())) {
@@ -149,16 +151,17 @@ void KvDwgRecovery::replaceUsedRecords() {
     }
     if (!handles.empty()) nameFirstRecord(kind.table, kind.firstName);
   }
-  m_loader.readListedObjects();
 }
 
 // Every drawing has a record of this name, and usually it is the oldest one.
 void KvDwgRecovery::nameFirstRecord(const KvDbObjectId& tableId, const KvString& name) {
-  const KvDbSymbolTablePtr table = tableId.safeOpenObject();
+  const KvDbSymbolTablePtr table = tableId.safeOpenObject(KvDb::kForWrite);
   KvDbObjectId first;
   for (const KvDbObjectId& id : implOf<KvDbSymbolTableImpl>(table)->items())
     if (!id.isErased() && (first.isNull() || id.getHandle() < first.getHandle())) first = id;
   const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(first.openObject());
-  if (!record.isNull() && !table->has(name) && record->getName() == kvDbGenerateName(first, database()->appServices()))
-    implOf<KvDbSymbolTableRecordImpl>(record)->restoreName(name);
+  if (record.isNull() || table->has(name) || record->getName() != kvDbGenerateName(first, database()->appServices()))
+    return;
+  implOf<KvDbSymbolTableRecordImpl>(record)->restoreName(name);
+  KvDbSymbolTableImpl::moveToFront(table, first);
 }

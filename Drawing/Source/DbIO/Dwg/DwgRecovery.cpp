@@ -117,6 +117,7 @@ void KvDwgRecovery::placeOrphans() {
   placeLostDictionaries();
   replaceLostBlocks();
   replaceUsedRecords();
+  m_loader.readListedObjects();
 }
 
 // --- tables and named objects
