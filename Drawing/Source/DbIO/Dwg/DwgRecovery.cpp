@@ -270,11 +270,13 @@ void KvDwgRecovery::replaceLostBlocks() {
 void KvDwgRecovery::replaceLostBlock(const KvDbObjectId& id, const KvString& name) {
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
   implOf<KvDbBlockTableRecordImpl>(block)->setNameFromDXF(name, KvDb::kDHL_CURRENT);
-  const KvDbObjectId table = database()->getBlockTableId();
-  const bool isListed = KvDbSymbolTablePtr(table.safeOpenObject())->has(id);
+  const KvDbBlockTablePtr table = database()->getBlockTableId().safeOpenObject();
+  const bool isListed = table->has(id);
   putInPlace(block, id);
-  if (!isListed) return addRecord(table, id);
-  id->setOwnerId(table);
+  if (!isListed) return addRecord(table->objectId(), id);
+  id->setOwnerId(table->objectId());
+  if (auto* impl = implOf<KvDbBlockTableImpl>(table); impl->space(KvDbBlockTableImpl::kPaperSpace) == id)
+    impl->setSpace(KvDbBlockTableImpl::kPaperSpace, id); // also of the drawing
   m_loader.addReference(id, KvDb::kHardOwnershipRef);
 }
 

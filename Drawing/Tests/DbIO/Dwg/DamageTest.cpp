@@ -3,6 +3,7 @@
 #include "DbDictionaryWithDefault.h"
 #include "DbEntityExtensions.h"
 #include "DbIO/Dwg/DwgPages.h"
+#include "DbLayout.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
@@ -441,26 +442,39 @@ TEST_F(DwgDamage, ofTheBlockTableLeavesEachSheetItsEntities) {
 
 TEST_F(DwgDamage, ofAWholeBlockLeavesWhatShowsIt) {
   KvDbObjectId sheet;
+  const auto layoutOf = [](const KvDbObjectId& block) { return openAs<KvDbBlockTableRecord>(block)->getLayoutId(); };
   const KvDbObjectId plan = database->createLayout(L"Plan", &sheet), model = database->getModelSpaceId(),
-                     modelLayout = openAs<KvDbBlockTableRecord>(model)->getLayoutId();
+                     paper = database->getPaperSpaceId();
   const struct {
     KvDbObjectId block, user;
     KvString name;
-  } kCases[] = {{door, entrance, L"$AUDIT"}, {sheet, plan, L"*Paper_Space"}, {model, modelLayout, L"*Model_Space"}};
+  } kCases[] = {{door, entrance, L"$AUDIT"},
+                {sheet, plan, L"*Paper_Space"},
+                {paper, layoutOf(paper), L"*Paper_Space"},
+                {model, layoutOf(model), L"*Model_Space"}};
+  const struct {
+    const char* name;
+    std::function<void(FileParts&)> lose;
+  } kOthers[] = {{"nothing else", [](FileParts&) {}},
+                 {"the block table", [&](FileParts& p) { flip(p.recordOf(database->getBlockTableId())); }},
+                 {"the header", [](FileParts& p) { p.sections[kHeader].resize(40); }}};
   for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32})
-    for (const bool isTableLost : {false, true})
+    for (const auto& other : kOthers)
       for (const auto& [block, user, name] : kCases) {
-        SCOPED_TRACE(testing::Message() << version << " " << name.toUtf8() << ", table lost: " << isTableLost);
+        SCOPED_TRACE(testing::Message() << kvDbGetObjectIdName(block).toUtf8() << name.toUtf8() << " and " << other.name
+                                        << ", version " << version);
         FileParts parts(file(version));
         const auto record = openAs<KvDbBlockTableRecord>(block);
         flip(parts.recordOf(block));
         for (const KvDbObjectId& id : {record->openBlockBegin()->objectId(), record->openBlockEnd()->objectId()})
           flip(parts.recordOf(id));
         for (const KvDbObjectId& id : record->ids()) flip(parts.recordOf(id));
-        if (isTableLost) flip(parts.recordOf(database->getBlockTableId()));
+        other.lose(parts);
         const KvDbDatabasePtr drawing = throughFile(recover(parts.file()), {KvDb::kDwg, version});
-        EXPECT_FALSE(in(drawing, user)->isObjectEffectivelyErased());
-        EXPECT_EQ(KvDbSymUtil::getSymbolName(in(drawing, block)).left(name.getLength()), name);
+        ASSERT_FALSE(in(drawing, user)->isObjectEffectivelyErased());
+        const KvDbLayoutPtr layout = KvDbLayout::cast(in(drawing, user).safeOpenObject());
+        const KvDbObjectId shown = layout.isNull() ? in(drawing, block) : layout->getBlockTableRecordId();
+        EXPECT_EQ(KvDbSymUtil::getSymbolName(shown).left(name.getLength()), name);
       }
 }
 
