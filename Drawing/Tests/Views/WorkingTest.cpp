@@ -285,15 +285,17 @@ TEST_F(Views, aConfigurationIsDeletedUpToARecordThatRefuses) {
 // Whoever asks for the current view gets a new tile if the drawing has none.
 TEST_F(Views, undoRestoresDeletedTilesInPlaceOfTheNewOne) {
   for (const size_t stepsKept : {0, 1000})
-    for (const bool isInTransaction : {false, true}) {
-      SCOPED_TRACE(testing::Message() << stepsKept << " steps" << (isInTransaction ? ", in a transaction" : ""));
+    for (const int variant : {0, 1, 2, 3}) {
+      const bool isInTransaction = variant % 2 != 0, isRenamed = variant >= 2;
+      SCOPED_TRACE(testing::Message() << stepsKept << " steps" << (isInTransaction ? ", in a transaction" : "")
+                                      << (isRenamed ? ", renamed" : ""));
       services.stepsKept = stepsKept;
       database = services.createDatabase();
       const KvDbObjectId tile = database->activeViewportId();
       openAs<Tile>(tile)->setUcs({1, 2, 3}, kY, kZ);
       database->setELEVATION(7);
       isInTransaction ? database->startTransaction() : database->startUndoRecord();
-      tiles()->DeleteConfiguration(L"*Active");
+      isRenamed ? openAs<Tile>(tile)->setName(L"Saved") : tiles()->DeleteConfiguration(L"*Active");
       EXPECT_NE(database->activeViewportId(), tile);
       if (isInTransaction) database->endTransaction();
       database->undo();
@@ -312,6 +314,34 @@ TEST_F(Views, undoRestoresDeletedTilesInPlaceOfTheNewOne) {
   database->undo();
   EXPECT_FALSE(database->activeViewportId().isNull());
   EXPECT_TRUE(database->hasRedo());
+}
+
+// Otherwise an application that reads the view after each undo could never undo further.
+TEST_F(Views, whatTheLibrarySuppliesIsNoStepOfItsOwn) {
+  using Get = KvDbObjectId (*)(const KvDbDatabase*);
+  for (const Get get : {Get([](const KvDbDatabase* drawing) { return drawing->activeViewportId(); }),
+                        Get([](const KvDbDatabase* drawing) { return drawing->getLayerDefpointsId(true); })})
+    for (const bool isInTransaction : {false, true}) {
+      services.stepsKept = 1000;
+      database = services.createDatabase();
+      const auto read = [&] {
+        if (isInTransaction) database->startTransaction();
+        const KvDbObjectId id = get(database);
+        if (isInTransaction) database->endTransaction();
+        return id;
+      };
+      const KvDbObjectId id = read();
+      database->startUndoRecord();
+      EXPECT_EQ(openAs(id)->erase(), eOk);
+      database->startUndoRecord();
+      database->setLTSCALE(2);
+      EXPECT_NE(read(), id);
+      database->undo();
+      EXPECT_NE(read(), id);
+      database->undo();
+      EXPECT_EQ(read(), id);
+      EXPECT_FALSE(database->hasUndo());
+    }
 }
 
 TEST_F(Views, informationKeepsItsFourSlotsAndTheThumbnailItsChunks) {

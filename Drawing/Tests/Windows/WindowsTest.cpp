@@ -151,8 +151,16 @@ TEST_F(Windows, showANewLayoutWithoutAnUndoStep) {
       edit(plan)->setLayoutName(L"Plan");
       drawing->endTransaction();
       OpenWindow open(plan, kind);
+      open.update();
+      const std::string picture = open.device->picture();
       drawing->undo();
       EXPECT_EQ(look(plan)->getLayoutName(), L"Layout1");
+      OpenWindow again(plan, kind);
+      for (OpenWindow* shown : {kind == OpenWindow::kScreen ? &open : &again, &again}) {
+        shown->update();
+        EXPECT_EQ(shown->device->picture(), picture); // with the paper
+      }
+      EXPECT_TRUE(drawing->hasRedo());
       const KvDbObjectId overall = look(plan)->overallVportId();
       EXPECT_TRUE(overall.isValid() && !overall.isErased());
       addViewport(plan);

@@ -10,6 +10,7 @@
 #include "KvAssert.h"
 #include "ResBuf.h"
 #include "Tables/DbSymbolTableImpl.h"
+#include "Undo/DbTransactImpl.h"
 
 // --- layers
 
@@ -19,7 +20,7 @@ static KvDbObjectId findStandardLayer(const KvDbDatabase* database, const KvStri
   // Undo must remove the new layer before it restores the name of the other one.
   const bool hadNamesake = implOf<KvDbSymbolTableImpl>(KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject()))
                                ->mayBeRestoredByUndo(name);
-  const KvDbDerivedWrite derived(hadNamesake ? nullptr : database);
+  const KvDbSupplyingWrite supplying(database, hadNamesake);
   const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
   layer->setName(name);
   return KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);

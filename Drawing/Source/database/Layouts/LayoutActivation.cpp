@@ -164,8 +164,9 @@ void KvDbLayoutImpl::prepareForWindow(const KvDbLayout* sheet) {
       openUnerased(overall);
   };
   // Showing a drawing is no undo step. In a transaction, however, the changes are recorded, since an abort must revert
-  // them. And they end redo, which could bring a second overall viewport.
-  if (drawing->numActiveTransactions() > 0 || drawing->hasRedo()) return kvdbAllOrNothing(drawing, prepare);
+  // them. And a new overall viewport ends redo, which could bring a second one.
+  const bool endsRedo = drawing->hasRedo() && (overall.isNull() || overall.isErased());
+  if (drawing->numActiveTransactions() > 0 || endsRedo) return kvdbAllOrNothing(drawing, prepare);
   const KvDbDerivedWrite derived(drawing);
   prepare();
 }

@@ -52,6 +52,7 @@ public:
   // Whether undo or redo may give the name to a record again: true if an erased record has it, or if any record was
   // renamed.
   bool mayBeRestoredByUndo(const KvString& name) const { return m_hasRenamed || !getIdByName(name, true).isNull(); }
+  void noteRenamed() { m_hasRenamed = true; } // call this if a record is renamed without renameRecord
   void recordUnerased(const KvString& name, const KvDbObjectId& id);
   // Updates the index when a missing record has been created again. Returns false if the table does not list it.
   bool recordRestored(const KvDbObjectId& id);

@@ -38,6 +38,26 @@ KvDbDerivedWrite::~KvDbDerivedWrite() {
   --KvDbTransactImpl::getImpl(m_pDatabase)->m_derivedWrites;
 }
 
+KvDbSupplyingWrite::KvDbSupplyingWrite(const KvDbDatabase* database, bool mayUndoRestoreOther)
+    : m_derived(mayUndoRestoreOther ? nullptr : database), m_pDatabase(const_cast<KvDbDatabase*>(database)) {
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(database);
+  KvDbUndoFilerImpl* undo = impl->recordingUndoFiler();
+  if (!undo || impl->isRestoring() || undo->isUndoAnnounced || undo->isStepOpen() || !undo->hasData()) return;
+  undo->resumeStep();
+  m_pReopened = undo;
+  m_hadApplicationSteps = std::exchange(impl->m_hasApplicationSteps, true); // transactions must not end the step
+  m_wasNextMarked = std::exchange(undo->isNextMarked, false);
+}
+
+KvDbSupplyingWrite::~KvDbSupplyingWrite() {
+  if (m_pReopened.isNull()) return;
+  KvFirstException ignored;
+  ignored.attempt([this] { m_pDatabase->flushAllTransactedChanges(); }); // what follows from them belongs here, too
+  KvDbTransactImpl::getImpl(m_pDatabase)->m_hasApplicationSteps = m_hadApplicationSteps;
+  ignored.attempt([this] { m_pReopened->endStep(); }); // if the controller refuses it, the step stays open
+  m_pReopened->isNextMarked = m_wasNextMarked;
+}
+
 void KvDbDatabase::startUndoRecord() {
   const KvDbDatabasePtr kept(this); // a reactor may release the database
   if (KvDbTransactImpl::getImpl(this)->beginStep()) KvDbTransactImpl::getImpl(this)->m_hasApplicationSteps = true;

@@ -221,5 +221,24 @@ private:
 
   friend class KvDbDatabase;
   friend class KvDbDerivedWrite;
+  friend class KvDbSupplyingWrite;
   friend void kvdbWithoutTrace(KvDbDatabase* database, const std::function<void()>& work);
+};
+
+// For an object that the library supplies when it is needed and missing. Undo may restore an erased or renamed one in
+// its place, and must remove the new one then. If so, the changes that are made while an object of this class exists
+// belong to the open step or, if that is empty, to the last one: a step of their own would be undone in vain, since the
+// next request repeats it. Otherwise this is a KvDbDerivedWrite.
+class KvDbSupplyingWrite {
+public:
+  KvDbSupplyingWrite(const KvDbDatabase* database, bool mayUndoRestoreOther);
+  ~KvDbSupplyingWrite();
+  KvDbSupplyingWrite(const KvDbSupplyingWrite&) = delete;
+  KvDbSupplyingWrite& operator=(const KvDbSupplyingWrite&) = delete;
+
+private:
+  const KvDbDerivedWrite m_derived;
+  const KvDbDatabasePtr m_pDatabase;
+  KvSmartPtr<KvDbUndoFilerImpl> m_pReopened; // the history whose last step has been reopened
+  bool m_hadApplicationSteps = false, m_wasNextMarked = false;
 };

@@ -58,9 +58,9 @@ bool kvdbEnsureActiveViewport(KvDbDatabase* database) {
   if (database->isMultiThreadedMode() || state->isDatabaseLoading() || state->isDatabaseConverting() ||
       state->isRestoring() || state->isDatabaseDestroying())
     return false;
-  // If an erased one is still listed, undo may restore it, and must remove the new one then.
-  const bool isListed = !table->getAt(KvDbSymUtil::viewportActiveName(), true).isNull();
-  const KvDbDerivedWrite derived(isListed ? nullptr : database);
+  const bool mayBeRestored =
+      reading<KvDbViewportTableImpl>(table)->mayBeRestoredByUndo(KvDbSymUtil::viewportActiveName());
+  const KvDbSupplyingWrite supplying(database, mayBeRestored);
   kvdbAddActiveViewport(database, database->getMEASUREMENT());
   return true;
 }

@@ -4,6 +4,7 @@
 #include "DbSymUtl.h"
 #include "DbViewportTableRecordImpl.h"
 #include "SceneClasses.h"
+#include "Tables/DbSymbolTableImpl.h"
 
 KV_DB_DEFINE_OBJECT(KvDbViewportTableRecord, KvDbAbstractViewTableRecord);
 
@@ -46,6 +47,7 @@ void TileImpl::storeName(const KvString& name) {
              isActive = KvDbSymUtil::isViewportActiveName(name);
   m_hasLostActiveName |= wasActive && !isActive;
   m_hasGotActiveName |= isActive && !wasActive;
+  if (KvDbSymbolTableImpl* table = KvDbSymbolTableImpl::inMemory(ownerId())) table->noteRenamed();
   restoreName(name);
 }
 

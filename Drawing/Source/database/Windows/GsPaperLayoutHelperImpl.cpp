@@ -8,6 +8,7 @@
 #include "Gs/KvGsClientViewInfo.h"
 #include "Gs/KvGsViewImpl.h"
 #include "KvFirstException.h"
+#include "Layouts/DbLayoutImpl.h"
 #include "Viewports/DbViewportImpl.h"
 #include "WindowLineweights.h"
 #include <algorithm>
@@ -70,6 +71,8 @@ void Window::followLayout() {
     addPaper(layout);
     eraseView(old);
   }
+  // A change from before the window was opened may have been undone, and the paper size with it.
+  if (overall == m_paperViewport && !overall.isErased()) KvDbLayoutImpl::prepareForWindow(layout);
   const KvDbObjectIdArray viewports = viewportsToShow(layout);
   takeOutOrBringBack({viewports.begin(), viewports.end()});
   addMissingViews(viewports);
