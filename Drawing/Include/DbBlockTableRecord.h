@@ -84,9 +84,9 @@ public:
   void setBlockInsertUnits(KvDb::UnitsValue units);
 
   // --- references to the block
-  // Returns the block references that are not erased, even if the block that contains them is, as that of a deleted
-  // layout. A list of parts leaves out those whose blockId().isErased(). Unless directOnly is true, the references to
-  // the blocks that contain them follow, recursively. In a partially loaded drawing the list may be incomplete;
+  // Returns the block references that are not erased, also those in erased blocks, such as that of a deleted layout: to
+  // count parts, leave out references whose blockId().isErased(). Unless directOnly is true, the references to the
+  // blocks that contain them follow, recursively. In a partially loaded drawing the list may be incomplete;
   // forceValidity loads the rest of the drawing first. This requires the block to be open for write, and throws
   // eNoDatabase if it is not in a database.
   void getBlockReferenceIds(KvDbObjectIdArray& ids, bool directOnly = true, bool forceValidity = false);

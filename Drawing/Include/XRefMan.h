@@ -64,9 +64,9 @@ public:
   static KvResult load(KvDbDatabase* host, const KvString& blockName); // throws if there is no block of this name
   static KvResult load(const KvDbObjectIdArray& blocks); // continues after failures, and returns the last error
   // Loads all xrefs that are inserted in the drawing, and their nested xrefs. Continues after failures, and returns the
-  // last error. skipSettled omits xrefs that have been unloaded, and those whose file could not be read before, also
-  // because the application cancelled it; files that were missing are searched for again. So after a cancelled loadAll,
-  // the next one returns eOk without these xrefs, and loadAll(host, false) loads them.
+  // last error. skipSettled omits xrefs that have been unloaded, and those whose file could not be read before, even if
+  // only because the application cancelled that; files that were missing are searched for again. So after a cancelled
+  // loadAll, the next one returns eOk without loading these xrefs. loadAll(host, false) loads them.
   static KvResult loadAll(KvDbDatabase* host, bool skipSettled = true);
 
   // --- The following functions require the block to be open for write.
