@@ -546,6 +546,10 @@ TEST_F(DwgDamage, whatHadARecordOfALostTableKeepsIt) {
         way.lose(parts, id);
       const KvDbDatabasePtr recovered = recover(parts.file());
       EXPECT_EQ(failureOf([&] { recovered->wblock(); }), "");
+      KvDbAuditInfo audit;
+      recovered->auditDatabase(&audit);
+      for (const KvAuditInfo::Report& each : audit.reports())
+        EXPECT_FALSE(each.isError) << each.name.toUtf8() << " " << each.value.toUtf8();
       for (const KvDbDatabasePtr& drawing : {recovered, throughFile(recovered, {})}) {
         EXPECT_EQ(openAs<KvDbEntity>(in(drawing, lines[0]))->layerId(), in(drawing, walls));
         EXPECT_FALSE(openAs<KvDbEntity>(in(drawing, lines[0]))->xData(L"ACAD").isNull());
