@@ -3,14 +3,12 @@
 #include "DwgRecovery.h"
 
 #include "DbClassList.h"
-#include "DbDatabase.h"
-#include "DbDwgClassMap.h"
+#include "DbEntity.h"
 #include "DbHostAppServices.h"
 #include "DbLayerTableRecord.h"
 #include "DbObjectName.h"
 #include "DbSymbolTable.h"
 #include "DbSymUtl.h"
-#include "DbEntity.h"
 #include "Filers/IdFiler.h"
 #include "Styles/DbLinetypeTableImpl.h"
 #include "Tables/DbSymbolTableImpl.h"
@@ -106,6 +104,8 @@ KvDbSymbolTableRecordImpl* KvDwgRecovery::replaceRecord(const KvDbObjectId& id, 
 
 // Before any of their users is read, `newTables` get their records back, and the others replace what they have lost.
 void KvDwgRecovery::recoverRecords(KvDbObjectIdArray& newTables) {
+  const KvDbObjectId linetypes = database()->getLinetypeTableId();
+  const bool areLinetypesNew = newTables.contains(linetypes);
   for (const lostRecords::Kind& kind : lostRecords::kindsIn(database())) {
     const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(kind.table.openObject());
     if (table.isNull()) continue;
@@ -129,9 +129,8 @@ void KvDwgRecovery::recoverRecords(KvDbObjectIdArray& newTables) {
     if (first && !table->has(kind.firstName)) first->restoreName(kind.firstName);
   }
   replaceUsedRecords();
-  if (const KvDbLinetypeTablePtr linetypes = KvDbLinetypeTable::cast(database()->getLinetypeTableId().openObject());
-      !linetypes.isNull())
-    implOf<KvDbLinetypeTableImpl>(linetypes)->auditStandardLinetypes(nullptr); // entities refer to them by numbers
+  if (areLinetypesNew) // entities refer to the standard ones by numbers
+    implOf<KvDbLinetypeTableImpl>(KvDbLinetypeTablePtr(linetypes.safeOpenObject()))->auditStandardLinetypes(nullptr);
 }
 
 // If a table is lost together with its records, these are only known from their users. Replaces those that are used by
