@@ -8,6 +8,7 @@
 #include "DwgProxyFiler.h"
 #include "Ge/KvGeExtents3d.h"
 #include "Ge/KvGeMatrix3d.h"
+#include "ProxyClass.h"
 #include "ResBuf.h"
 #include "Unread.h"
 #include "DbDimStyleTable.h"
@@ -172,7 +173,7 @@ TEST_F(Opaque, DecideTheVersionOfADwgFileUnlessOneIsNamed) {
     KvDb::DwgVersion own; // of the file from which the drawing is read; kNew: it has none
     Versions ofFile;      // of the hatches in that file
     Versions inserted;    // of hatches that were inserted into it
-    Versions styles;      // of inserted table styles
+    Versions styles;      // of inserted styles that each drawing has
     Transparency line;
     KvDb::DwgVersion expected;
   } cases[] = {
@@ -202,9 +203,16 @@ TEST_F(Opaque, DecideTheVersionOfADwgFileUnlessOneIsNamed) {
     addHatches(each.ofFile);
     if (each.own != kNew) database = throughFile(database, {KvDb::kDwg, each.own});
     addHatches(each.inserted);
-    for (const KvDb::DwgVersion version : each.styles)
-      openAs<KvDbDictionary>(database->getTableStyleDictionaryId(true))
-          ->setAt(L"Mine", fromDwg<KvDbObject>(L"AcDbTableStyle", version));
+    for (const KvDb::DwgVersion version : each.styles) {
+      const auto cells = fromDwg<KvDbObject>(L"AcDbProxyObject", version);
+      const KvSmartPtr<KvProxyClass> map = KvProxyClass::createObject();
+      map->setName(L"AcDbCellStyleMap");
+      stuffOf(cells).representedClass = map.get();
+      const KvDbDictionaryPtr styles = openAs<KvDbDictionary>(database->getTableStyleDictionaryId(true));
+      styles->setAt(L"Cells", cells);
+      for (const KvChar* cls : {L"AcDbTableStyle", L"AcDbSectionViewStyle"})
+        styles->setAt(cls, fromDwg<KvDbObject>(cls, version));
+    }
     const KvDbEntityPtr line = kvdbClassByName(L"AcDbLine")->create();
     addEntity(line);
     if (each.line == kTransparent) {

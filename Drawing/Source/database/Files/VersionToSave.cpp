@@ -1,5 +1,6 @@
 #include "VersionToSave.h"
 
+#include "Classes/UnreadData.h"
 #include "Database/DbDatabaseState.h"
 #include "DbEntity.h"
 #include "DbFileFacts.h"
@@ -12,8 +13,11 @@ namespace {
 
 // Each drawing has such styles, so inserting it elsewhere brings them along.
 bool isStandardStyle(const KvDbObject* object) {
-  const KvString name = object->isA()->name();
-  return name == L"AcDbTableStyle" || name == L"AcDbMLeaderStyle";
+  constexpr const KvChar* kClasses[] = {L"AcDbTableStyle", L"AcDbCellStyleMap", L"AcDbMLeaderStyle",
+                                        L"AcDbDetailViewStyle", L"AcDbSectionViewStyle"};
+  const KvRxClass* represented = kvdbRepresentedClass(object);
+  const KvString name = (represented ? represented : object->isA())->name();
+  return std::ranges::any_of(kClasses, [&](const KvChar* each) { return name == each; });
 }
 
 bool isTransparent(const KvDbObject* object) {
