@@ -20,20 +20,25 @@ bool isStandardStyle(const KvDbObject* object) {
   return std::ranges::any_of(kClasses, [&](const KvChar* each) { return name == each; });
 }
 
-bool isTransparent(const KvDbObject* object) {
-  const bool isEntity = KvDbSystemInternals::getImpl(object)->isEntity();
-  return isEntity && static_cast<const KvDbEntity*>(object)->transparency().alpha() < 255;
-}
-
-// Calls `use` for each object that a file of the drawing contains, until it returns false.
-template<class Use> void forEachObject(KvDbDatabase* drawing, Use use) {
+// Calls `use` for each object that a file of the drawing contains and for which `isWanted` returns true, until `use`
+// returns false. Objects in memory are not opened, to save time.
+template<class IsWanted, class Use> void forEachObject(KvDbDatabase* drawing, IsWanted isWanted, Use use) {
   const KvDbPassage passage(drawing);
   drawing->closeInput(); // objects that are only read when they are opened would stay in memory
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing)->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
-    const bool isInFile = !id->flags(kRedirected) && !id->isObjectEffectivelyErased();
-    if (const KvDbObjectPtr object = isInFile ? id.openObject() : nullptr; !object.isNull() && !use(object)) return;
+    if (id->flags(kRedirected | kErasedMask)) continue;
+    const bool isInMemory = !id->flags(kResolverMask);
+    const KvDbObjectPtr read = isInMemory ? nullptr : id.openObject();
+    const auto* object = isInMemory ? static_cast<const KvDbObject*>(id->getObjectPtr()) : read.get();
+    if (!object || !isWanted(KvDbSystemInternals::getImpl(object)) || id->isObjectEffectivelyErased()) continue;
+    if (!use(object)) return;
   }
+}
+
+bool isTransparent(const KvDbObjectImpl* impl) {
+  const KvDbEntityPtr entity = impl->isEntity() ? impl->objectId().openObject() : nullptr;
+  return !entity.isNull() && entity->transparency().alpha() < 255;
 }
 
 } // namespace
@@ -46,12 +51,11 @@ KvDb::DwgVersion kvdbVersionToSave(KvDbDatabase* drawing) {
   if (isDecided || !KvDbDatabaseState::getImpl(drawing)->canBeSaved()) return own;
 
   const bool areStylesEnough = hasFile && own != kWithoutTransparency;
-  bool fitsOwn = false, hasTransparency = false;
+  bool fitsOwn = false;
   std::map<KvDb::DwgVersion, size_t> entities; // how many fit into each version
-  forEachObject(drawing, [&](const KvDbObject* object) {
-    KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-    hasTransparency |= isTransparent(object);
-    if (!impl->getProxyStuff()) return true;
+  const auto isUnread = [](KvDbObjectImpl* impl) { return impl->getProxyStuff() != nullptr; };
+  forEachObject(drawing, isUnread, [&](const KvDbObject* object) {
+    const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
     for (const KvDb::DwgVersion version : kvdbDwgVersions)
       if (impl->fitsFile(KvDb::kDwg, version)) {
         fitsOwn |= version == own && (areStylesEnough || !isStandardStyle(object));
@@ -60,6 +64,7 @@ KvDb::DwgVersion kvdbVersionToSave(KvDbDatabase* drawing) {
     return !fitsOwn;
   });
   if (fitsOwn) return own;
-  if (hasTransparency) entities.erase(kWithoutTransparency);
+  if (entities[kWithoutTransparency] != 0)
+    forEachObject(drawing, isTransparent, [&](const KvDbObject*) { return entities.erase(kWithoutTransparency) == 0; });
   return *std::ranges::max_element(kvdbDwgVersions, {}, [&](KvDb::DwgVersion version) { return entities[version]; });
 }
