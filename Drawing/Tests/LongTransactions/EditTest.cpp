@@ -387,6 +387,33 @@ TEST_F(Edit, newEntitiesThatAreStillOpenTakePart) {
   EXPECT_EQ(entitiesOf(door).size(), 3u);
 }
 
+// In a transaction, what was drawn before the check-out is announced during the edit.
+TEST_F(Edit, entitiesOfBeforeTheCheckOutStayOutside) {
+  const KvDbObjectId window = addBlock(L"Window"), pane = addLine(window, {}, {1, 0, 0});
+  for (const bool isGivenUp : {false, true})
+    for (const bool endsWithinTransaction : {false, true}) {
+      const auto endEdit = [&] { return isGivenUp ? edits->abortLongTransaction(edit) : checkIn(); };
+      database->startTransaction();
+      const KvDbObjectId own = addLine(space(), {}, {1, 1, 1});
+      expectCheckedOut(entitiesOf(door), placed[0]);
+      const KvDbObjectId first = edit, copy = copyOf(line);
+      expectCheckedOut({pane});
+      if (endsWithinTransaction) {
+        EXPECT_EQ(endEdit(), eOk);
+      }
+      database->endTransaction();
+      if (!endsWithinTransaction) {
+        EXPECT_EQ(endEdit(), eOk);
+      }
+      EXPECT_FALSE(copy.isErased());
+      edit = first;
+      EXPECT_EQ(endEdit(), eOk);
+      EXPECT_FALSE(own.isErased());
+      EXPECT_EQ(entitiesOf(door).size(), 2u);
+      EXPECT_EQ(entitiesOf(window).size(), 1u);
+    }
+}
+
 TEST_F(Edit, entitiesAddedWithoutNotificationsStayOutside) {
   expectCheckedOut(entitiesOf(door), placed[0]);
   kvdbSetDbNotificationSuppression(database, true);

@@ -33,7 +33,7 @@ class NewEntityReactor : public KvStaticRxObject<KvDbDatabaseReactor> {
     if (t_isChangingDrawings) return;
     const auto current = KvDbLongTransaction::cast(KvDbDrawingXrefs::of(drawing).longTransactionId.openObject());
     if (current.isNull() || object->ownerId() != current->destinationBlock() ||
-        current->workSetHas(object->objectId(), true))
+        current->workSetHas(object->objectId(), true) || !Impl::isAddition(current, object))
       return;
     kvThrowIfFailed(current->upgradeOpen());
     (void)current->addToWorkSet(object->objectId()); // what it refuses stays outside the edit
@@ -45,7 +45,8 @@ void addOpenEntities(KvDbLongTransaction* transaction) {
   const KvDbObjectId id = transaction->objectId(), block = transaction->destinationBlock();
   if (block.isErased() || KvDbDrawingXrefs::of(transaction->database()).longTransactionId != id) return;
   for (const KvDbObjectId& entity : KvDbBlockTableRecordPtr(block.safeOpenObject())->ids())
-    if (!transaction->workSetHas(entity, true) && !entity.objectLeftOnDisk() && entity.safeOpenObject()->isNewObject())
+    if (!transaction->workSetHas(entity, true) && !entity.objectLeftOnDisk() &&
+        Impl::isAddition(transaction, entity.safeOpenObject()))
       (void)transaction->addToWorkSet(entity);
 }
 

@@ -126,7 +126,8 @@ void KvDbLongTransactionImpl::addNeeded(KvDbLongTransaction* transaction, const 
   const KvDbLongTransactionImpl* impl = implOf<KvDbLongTransactionImpl>(transaction);
   for (const KvDbObjectId& id : kvdbNeededIds(member)) {
     if (impl->m_workSet.contains(id) || id.isErased() || id->ownerId() != impl->m_destinationBlock) continue;
-    setMember(transaction, id, KvWorkSet::kAdded | (id.safeOpenObject()->isNewObject() ? KvWorkSet::kNew : 0));
+    setMember(transaction, id,
+              KvWorkSet::kAdded | (isAddition(transaction, id.safeOpenObject()) ? KvWorkSet::kNew : 0));
   }
 }
 
@@ -160,7 +161,7 @@ KvResult KvDbLongTransaction::addToWorkSet(const KvDbObjectId& id) {
     return eOk;
   }
   Impl::setMember(this, id,
-                  KvWorkSet::kPrimary | KvWorkSet::kAdded | (entity->isNewObject() ? KvWorkSet::kNew : 0) |
+                  KvWorkSet::kPrimary | KvWorkSet::kAdded | (Impl::isAddition(this, entity) ? KvWorkSet::kNew : 0) |
                       (isInOrigin ? KvWorkSet::kInOrigin : 0));
   if (!isInOrigin) Impl::addNeeded(this, entity);
   return eOk;

@@ -35,6 +35,10 @@ public:
   static void setMember(KvDbLongTransaction* transaction, const KvDbObjectId& id, int flags);
   // Sets or clears kRemoved for a member and for all members that it owns or needs.
   static void setRemoved(KvDbLongTransaction* transaction, const KvDbObjectId& id, bool removed);
+  // Whether the object is new, and was created after the check-out. In a transaction, older objects can be new as well.
+  static bool isAddition(const KvDbLongTransaction* transaction, const KvDbObject* object) {
+    return object->isNewObject() && object->getDbHandle() > transaction->getDbHandle();
+  }
   // Whether the reference shows the origin block, also through other blocks.
   bool showsOrigin(const KvDbBlockReference* reference);
   // Adds the entities of the destination block that the new member needs.
