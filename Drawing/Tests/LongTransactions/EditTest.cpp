@@ -104,6 +104,26 @@ TEST_F(Edit, attributesReactorsAndDictionariesKeepTheirIds) {
   EXPECT_EQ(attributesOf(openAs<KvDbBlockReference>(reference)).size(), 1u);
 }
 
+TEST_F(Edit, attributesCanGoToAnotherReference) {
+  const KvDbObjectId room = addBlock(L"Room");
+  KvDbObjectId references[2], attributes[2];
+  for (int i = 0; i < 2; ++i) {
+    const KvDbBlockReferencePtr inside = place(door, {}, room);
+    references[i] = inside->objectId();
+    attributes[i] = attributesOf(inside)[0]->objectId();
+  }
+  for (const int to : {0, 1}) { // both attributes
+    expectCheckedOut(entitiesOf(room), placed[0]);
+    const auto attribute = openCopy<KvDbAttribute>(attributes[1 - to]);
+    attribute->setOwnerId(copyOf(references[to]));
+    openCopy<KvDbBlockReference>(references[to])->appendAttribute(attribute);
+    EXPECT_EQ(checkIn(), eOk);
+    EXPECT_EQ(attributes[1 - to]->ownerId(), references[to]);
+    EXPECT_EQ(attributesOf(openAs<KvDbBlockReference>(references[to])).size(), to == 0 ? 2u : 1u);
+    EXPECT_EQ(attributesOf(openAs<KvDbBlockReference>(references[1 - to])).size(), to == 0 ? 0u : 1u);
+  }
+}
+
 TEST_F(Edit, linksThatAreMadeMeanwhileLeadToTheEditedBlock) {
   const KvDbObjectId second = addLine(door, {}, {1, 1, 0}), third = addLine(door, {}, {2, 2, 0});
   link(third, line);

@@ -45,6 +45,7 @@ public:
     const KvDbObjectIdArray edited = editedEntities();
     refuseToContainItself(edited);
     copyBack(edited);
+    leavePartsToTheirOwners();
     findSharedBlocks();
     settleOriginals();
     if (m_pImpl->m_type != KvDbLongTransaction::kWithinDrawing)
@@ -110,6 +111,19 @@ private:
       drawing->deepCloneObjects(edited, m_origin, *m_pImpl->m_pCheckInMap);
     else
       drawing->wblockCloneObjects(edited, m_origin, *m_pImpl->m_pCheckInMap, KvDb::kDrcPlainName);
+  }
+
+  // Attributes and vertices that the user has given to another entity are still in the list of the former one.
+  void leavePartsToTheirOwners() const {
+    kvdbForEachPair(*m_pImpl->m_pCheckInMap, [](const KvDbIdPair& returned) {
+      const KvDbObjectId owner = returned.value();
+      if (!returned.isCloned() || !owner.objectClass()->isDerivedFrom(KvDbEntity::desc())) return;
+      const KvDbObjectPtr entity = kvdbOpenDespiteLock(owner);
+      KvEntityContainer* const parts = KvDbSystemInternals::getImpl(entity)->entContainer();
+      if (!parts) return;
+      for (const KvDbObjectId id : KvObjectContainer::Entries(parts->entries()))
+        if (!id.isNull() && id->ownerId() != owner) parts->remove(id);
+    });
   }
 
   static bool isAnonymousBlock(const KvDbObjectId& id) {
