@@ -6,10 +6,12 @@
 #include "DbEntity.h"
 #include "DbHostAppServices.h"
 #include "DbLayerTableRecord.h"
+#include "DbLinetypeTableRecord.h"
 #include "DbObjectName.h"
 #include "DbSymbolTable.h"
 #include "DbSymUtl.h"
 #include "Filers/IdFiler.h"
+#include "Styles/DbDimStyleTableRecordImpl.h"
 #include "Styles/DbLinetypeTableImpl.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
@@ -28,6 +30,7 @@ Ids applicationsOf(const KvDbObject* user) {
   return ids;
 }
 
+// The linetypes of dimension styles are left out, since they may be ByBlock or ByLayer.
 Ids linetypesOf(const KvDbObject* user) {
   if (const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(user); !layer.isNull())
     return {layer->linetypeObjectId()};
@@ -63,7 +66,15 @@ Ids styleOf(const KvDbObject* user, std::initializer_list<const KvChar*> classNa
   user->dwgOutFields(&all); // begins with these
   return common.ids.size() < all.ids.size() ? Ids{all.ids[common.ids.size()]} : Ids();
 }
-Ids textStylesOf(const KvDbObject* user) { return styleOf(user, {L"AcDbText", L"AcDbMText"}); }
+Ids textStylesOf(const KvDbObject* user) {
+  if (user->isA()->name() == L"AcDbDimStyleTableRecord") return {implOf<KvDbDimStyleTableRecordImpl>(user)->dimtxsty()};
+  const KvDbLinetypeTableRecordPtr linetype = KvDbLinetypeTableRecord::cast(user);
+  if (linetype.isNull()) return styleOf(user, {L"AcDbText", L"AcDbMText"});
+  Ids ids;
+  for (int dash = 0; dash < linetype->numDashes(); ++dash) // the style of a shape would need its file
+    if (linetype->shapeNumberAt(dash) == 0) ids.push_back(linetype->shapeStyleAt(dash));
+  return ids;
+}
 Ids dimStylesOf(const KvDbObject* user) { return styleOf(user, {L"AcDbDimension", L"AcDbLeader", L"AcDbFcf"}); }
 
 struct Kind {
@@ -128,16 +139,18 @@ void KvDwgRecovery::recoverRecords(KvDbObjectIdArray& newTables) {
     weedTable(kind.table);
     if (first && !table->has(kind.firstName)) first->restoreName(kind.firstName);
   }
-  replaceUsedRecords();
-  if (areLinetypesNew) // entities refer to the standard ones by numbers
+  // Entities refer to the standard linetypes by numbers. Other kinds can wait until all users are read.
+  replaceUsedRecords({linetypes});
+  if (areLinetypesNew)
     implOf<KvDbLinetypeTableImpl>(KvDbLinetypeTablePtr(linetypes.safeOpenObject()))->auditStandardLinetypes(nullptr);
 }
 
 // If a table is lost together with its records, these are only known from their users. Replaces those that are used by
 // an object that has been read.
-void KvDwgRecovery::replaceUsedRecords() {
+void KvDwgRecovery::replaceUsedRecords(const KvDbObjectIdArray& tables) {
   if (m_damaged.empty() && m_listed.gaps.empty()) return;
   for (const lostRecords::Kind& kind : lostRecords::kindsIn(database())) {
+    if (!tables.isEmpty() && !tables.contains(kind.table)) continue;
     std::set<KvUInt64> handles;
     for (const KvDbObjectId& id : idsOf([](const KvRxClass*) { return true; }))
       if (const KvDbObjectPtr user = id.objectLeftOnDisk() ? nullptr : id.openObject(); !user.isNull())

@@ -76,7 +76,7 @@ private:
   bool isLost(const KvDbObjectId& id) const;
   KvDbSymbolTableRecordImpl* replaceRecord(const KvDbObjectId& id, const KvChar* recordClass, const KvString& name);
   void recoverRecords(KvDbObjectIdArray& newTables);
-  void replaceUsedRecords();
+  void replaceUsedRecords(const KvDbObjectIdArray& tables = {}); // by default, of all kinds
   void nameFirstRecord(const KvDbObjectId& table, const KvString& name);
   void replaceLostBlocks();
   void replaceLostBlock(const KvDbObjectId& id, const KvString& name);

@@ -8,6 +8,7 @@
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
 #include "DwgFiles.h"
+#include "Styles/DbDimStyleTableRecordImpl.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
 #include "DbObjectName.h"
 #include "DbSummaryInfo.h"
@@ -522,7 +523,15 @@ TEST_F(DwgDamage, whatHadARecordOfALostTableKeepsIt) {
   const KvDbObjectId hidden = addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Hidden"),
                      application = KvDbSymUtil::getRegAppId(L"ACAD", database), zero = database->getLayerZeroId(),
                      style = database->getTEXTSTYLE(),
-                     glass = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Glass");
+                     glass = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Glass"),
+                     sizes = addRecord<KvDbTextStyleTableRecord>(database->getTextStyleTableId(), L"Sizes"),
+                     letters = addRecord<KvDbTextStyleTableRecord>(database->getTextStyleTableId(), L"Letters"),
+                     gas = addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Gas"),
+                     dimensions = database->getDimStyleStandardId();
+  writing<KvDbDimStyleTableRecordImpl>(openAs<KvDbSymbolTableRecord>(dimensions))->setDimtxsty(sizes);
+  openAs<KvDbLinetypeTableRecord>(gas)->setNumDashes(2);
+  openAs<KvDbLinetypeTableRecord>(gas)->setTextAt(1, L"GAS");
+  openAs<KvDbLinetypeTableRecord>(gas)->setShapeStyleAt(1, letters);
   KvDbObjectId number; // a text
   for (const KvDbObjectId& id : openAs<KvDbBlockTableRecord>(door)->ids())
     if (id != leaf) number = id;
@@ -542,7 +551,7 @@ TEST_F(DwgDamage, whatHadARecordOfALostTableKeepsIt) {
       FileParts parts(file(version));
       for (const KvDbObjectId& id :
            {database->getLayerTableId(), database->getLinetypeTableId(), database->getTextStyleTableId(),
-            database->getRegAppTableId(), walls, zero, hidden, style, application})
+            database->getRegAppTableId(), walls, zero, hidden, style, sizes, letters, application})
         way.lose(parts, id);
       const KvDbDatabasePtr recovered = recover(parts.file());
       EXPECT_EQ(failureOf([&] { recovered->wblock(); }), "");
@@ -556,6 +565,8 @@ TEST_F(DwgDamage, whatHadARecordOfALostTableKeepsIt) {
         EXPECT_EQ(openAs<KvDbEntity>(in(drawing, leaf))->layerId(), in(drawing, zero));
         EXPECT_EQ(openAs<KvDbText>(in(drawing, number))->textStyle(), in(drawing, style));
         EXPECT_EQ(openAs<KvDbTextStyleTableRecord>(in(drawing, style))->getName(), L"Standard");
+        for (const KvDbObjectId& used : {sizes, letters}) EXPECT_FALSE(in(drawing, used).isErased());
+        EXPECT_EQ(openAs<KvDbLinetypeTableRecord>(in(drawing, gas))->shapeStyleAt(1), in(drawing, letters));
         EXPECT_EQ(drawing->getLayerZeroId(), in(drawing, zero));
         EXPECT_EQ(openAs<KvDbLayerTableRecord>(in(drawing, glass))->linetypeObjectId(), in(drawing, hidden));
       }
