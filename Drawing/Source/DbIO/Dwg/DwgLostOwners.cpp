@@ -101,21 +101,25 @@ void KvDwgRecovery::sortByOwner(const KvDwgObjectMap& map) {
       const bool isOfBlock = implOf<lost::BlockImpl>(block)->isValidSubentityClass(&cls);
       if (!owner.isNull())
         m_owned[owner.getHandle()].push_back({idOf(head.handle), head.type, isEntity, isOfBlock, isReactor});
-      for (const KvUInt64 needed : reader.readNeeded()) noteNeeded(needed);
+      if (!m_listed.gaps.empty())
+        for (const KvUInt64 needed : reader.readNeeded()) noteNeeded(needed);
     } catch (const KvError&) { // the damage is reported when the object is read
     }
   }
 }
 
 // An object that sound ones need has not been erased. If neither the object map nor a search has found its record, that
-// is lost.
+// is lost. Made-up files could name millions of them.
 void KvDwgRecovery::noteNeeded(KvUInt64 handle) {
+  constexpr int kMostNeeded = 100'000; // layers, styles, blocks and the like
+  if (m_numNeeded == kMostNeeded) return;
   if (handle == 0 || handle > m_loader.m_lastHandle || !m_listed.isInGap(handle) || idOf(handle).isValid()) return;
   const KvDbObjectId id = database()->getKvDbObjectId(handle, true);
   const auto nowhere = static_cast<KvUInt32>(~m_damaged.size());
   id->setObject(KvObjLoadResolver::createObject(id, nowhere));
   id->setFlags(kObjectLeftOnDisk, kObjectLeftOnDisk);
   noteDamaged(handle, nowhere, 0);
+  ++m_numNeeded;
 }
 
 void KvDwgRecovery::replaceLostOwners() {

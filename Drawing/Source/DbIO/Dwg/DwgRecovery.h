@@ -97,5 +97,6 @@ private:
   KvDwgMapRemains m_listed;                                // the object map of the file
   std::set<KvUInt64> m_found;                              // handles whose place the map does not have
   KvUInt64 m_newestListed = ~KvUInt64(0);                  // objects with higher handles are newer than an old map
+  int m_numNeeded = 0;                                     // lost objects that only others name
   bool m_hasLosses = false;
 };
