@@ -149,13 +149,14 @@ void KvDwgRecovery::recoverRecords(KvDbObjectIdArray& newTables) {
 // an object that has been read.
 void KvDwgRecovery::replaceUsedRecords(const KvDbObjectIdArray& tables) {
   if (m_damaged.empty() && m_listed.gaps.empty()) return;
+  const KvDbObjectIdArray ids = idsOf([](const KvRxClass*) { return true; });
   for (const lostRecords::Kind& kind : lostRecords::kindsIn(database())) {
     if (!tables.isEmpty() && !tables.contains(kind.table)) continue;
     std::set<KvUInt64> handles;
-    for (const KvDbObjectId& id : idsOf([](const KvRxClass*) { return true; }))
+    for (const KvDbObjectId& id : ids)
       if (const KvDbObjectPtr user = id.objectLeftOnDisk() ? nullptr : id.openObject(); !user.isNull())
         for (const KvDbObjectId& used : kind.usedBy(user))
-          if (!used.isNull() && used.openObject().isNull()) handles.insert(used.getHandle());
+          if (!used.isNull() && (isLost(used) || used.openObject().isNull())) handles.insert(used.getHandle());
     for (const KvUInt64 handle : handles) {
       const KvDbObjectId id = idOf(handle);
       replaceRecord(id, kind.recordClass, kvDbGenerateName(id, database()->appServices()));

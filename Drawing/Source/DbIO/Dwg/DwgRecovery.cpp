@@ -79,7 +79,9 @@ KvDwgObjectMap KvDwgRecovery::recoverObjectMap() {
 void KvDwgRecovery::reportUnreadable(const KvError& error, KvUInt32 place) {
   const std::optional<KvDwgRecordHead> head = m_loader.headAt(place);
   const auto listed = m_damagedHandles.find(place);
-  reportLost(error, listed != m_damagedHandles.end() ? listed->second : head ? head->handle : 0, head ? head->type : 0);
+  const KvUInt64 handle = listed != m_damagedHandles.end() ? listed->second : head ? head->handle : 0;
+  const bool isInFile = place < m_loader.m_pContainer->size(KvDwgSection::kObjects);
+  reportLost(isInFile ? error : KvError_DwgDamaged(L"its record is lost"), handle, head ? head->type : 0);
 }
 
 void KvDwgRecovery::reportLost(const KvError& error, KvUInt64 handle, KvUInt16 type) {
@@ -248,17 +250,20 @@ void KvDwgRecovery::recoverNamedObjects() {
 
 // Blocks of which nothing is left. References to them remain valid, but could not be saved; layouts would be erased.
 void KvDwgRecovery::replaceLostBlocks() {
-  const auto isLost = [](const KvDbObjectId& block) { return !block.isNull() && block.openObject().isNull(); };
+  const auto hasNothing = [this](const KvDbObjectId& block) {
+    return !block.isNull() && (isLost(block) || block.openObject().isNull());
+  };
   for (const KvDbObjectId& id :
        idsOf([](const KvRxClass* cls) { return cls->isDerivedFrom(KvDbBlockReference::desc()); })) {
     const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(id.objectLeftOnDisk() ? nullptr : id.openObject());
-    if (const KvDbObjectId block = reference.isNull() ? KvDbObjectId() : reference->blockTableRecord(); isLost(block))
+    if (const KvDbObjectId block = reference.isNull() ? KvDbObjectId() : reference->blockTableRecord();
+        hasNothing(block))
       replaceLostBlock(block, kvDbGenerateName(block, database()->appServices()));
   }
   const KvDbBlockTableRecordPtr model = KvDbBlockTableRecord::cast(database()->getModelSpaceId().openObject());
   for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls == KvDbLayout::desc(); })) {
     const KvDbLayoutPtr layout = KvDbLayout::cast(id.objectLeftOnDisk() ? nullptr : id.openObject());
-    if (layout.isNull() || !isLost(layout->getBlockTableRecordId())) continue;
+    if (layout.isNull() || !hasNothing(layout->getBlockTableRecordId())) continue;
     auto* impl = implOf<KvDbLayoutImpl>(layout);
     if (!impl->KvDbPlotSettingsImpl::isModelLayout())
       replaceLostBlock(impl->m_PaperSpaceId, paperSpaceStr);
