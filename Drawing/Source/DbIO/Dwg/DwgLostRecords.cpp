@@ -159,8 +159,14 @@ void KvDwgRecovery::replaceUsedRecords(const KvDbObjectIdArray& tables) {
           if (!used.isNull() && (isLost(used) || used.openObject().isNull())) handles.insert(used.getHandle());
     for (const KvUInt64 handle : handles) {
       const KvDbObjectId id = idOf(handle);
+      const bool isListed = KvDbSymbolTablePtr(kind.table.safeOpenObject())->has(id);
       replaceRecord(id, kind.recordClass, kvDbGenerateName(id, database()->appServices()));
-      addRecord(kind.table, id);
+      if (!isListed) {
+        addRecord(kind.table, id);
+        continue;
+      }
+      id->setOwnerId(kind.table);
+      m_loader.addReference(id, KvDb::kSoftOwnershipRef);
     }
     if (!handles.empty()) nameFirstRecord(kind.table, kind.firstName);
   }

@@ -518,6 +518,22 @@ TEST_F(DwgDamage, whatHadALostTableRecordKeepsIt) {
   }
 }
 
+TEST_F(DwgDamage, aLinetypeThatTheFileDoesNotHaveIsReplacedInItsPlace) {
+  const KvDbObjectId hidden = addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Hidden");
+  openAs<KvDbLayerTableRecord>(walls)->setLinetypeObjectId(hidden);
+  add(KvDbLine::createObject()); // references to handles behind the last object are dropped
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
+    FileParts parts(file(version));
+    flip(parts.recordOf(note)); // else there would be nothing to recover
+    parts.records.erase(hidden.getHandle());
+    const KvDbDatabasePtr drawing = recover(parts.file());
+    EXPECT_FALSE(openAs<KvDbLayerTableRecord>(in(drawing, walls))->linetypeObjectId().isErased());
+    KvDbAuditInfo audit;
+    drawing->auditDatabase(&audit);
+    EXPECT_EQ(audit.numErrors(), 0) << audit.reports()[0].value.toUtf8();
+  }
+}
+
 // One bad sector can contain a table together with its records.
 TEST_F(DwgDamage, whatHadARecordOfALostTableKeepsIt) {
   const KvDbObjectId hidden = addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Hidden"),
