@@ -9,9 +9,9 @@
 //   ...                                                    // change the copies, add and erase entities
 //   kvThrowIfFailed(edits->checkIn(edit, *refused));       // or abortLongTransaction(edit)
 //
-// The originals keep their ids and handles, so that everything that refers to them gets the new content. Only those that
-// the user has put into another block are new objects there. The copies have the coordinates of the origin block: an
-// application that displays them where a reference places the block transforms them with blockTransform() after the
+// The originals keep their ids and handles, so that everything that refers to them gets the new content. Only those
+// that the user has put into another block are new objects there. The copies have the coordinates of the origin block:
+// an application that displays them where a reference places the block transforms them with blockTransform() after the
 // check-out, and back before the check-in.
 //
 // Each of the three operations succeeds completely or changes nothing, and is undone with the step to which it belongs.
