@@ -185,14 +185,15 @@ void createMarkers(const KvDbDatabase* drawing) {
 // it has found already.
 void addNewParts(KvOwnedIds& owned, const KvDbHandle& firstNew, std::unordered_set<KvDbStub*>& known) {
   owned.database()->flushAllTransactedChanges(); // reactors create objects, too
-  std::set<KvDbObjectId> owners;
+  std::map<KvUInt64, KvDbObjectId> owners;       // by handle, so that the same drawing always gives the same file
   const KvHandleTree& all = KvDbDatabaseState::getImpl(owned.database())->handleTree();
   for (KvHandleTreeIterator it(all, firstNew); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId(), owner = id->ownerId();
     if (id->flags(kReferencedMark | kRedirected | kErasedMask)) continue;
-    if (!owner.isNull() && owner->flags(kReferencedMark) && known.insert(id).second) owners.insert(owner);
+    if (!owner.isNull() && owner->flags(kReferencedMark) && known.insert(id).second)
+      owners.emplace(owner.getHandle(), owner);
   }
-  for (const KvDbObjectId& owner : owners)
+  for (const auto& [handle, owner] : owners)
     if (const KvDbObjectPtr object = owner.openObject(); !object.isNull()) owned.addFrom(object);
 }
 
