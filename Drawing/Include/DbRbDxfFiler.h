@@ -1,6 +1,9 @@
 // KvDbRbDxfFiler: base of DXF filers whose items are result buffers. It collects the written items in a list, and
 // returns the value of the item that a derived class has read. Return kBagFiler from filerType(): with kFileFiler,
 // dxfOut throws for entities that are kept without interpreting them, such as MTEXT.
+//
+// If dxfIn throws for such a list, the object is as before. An unknown linetype or text style becomes ByLayer or
+// Standard; to refuse it, override rdRecordOf() and throw if the base class returns a null id.
 #pragma once
 
 #include "DbDxfFiler.h"

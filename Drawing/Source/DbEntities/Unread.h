@@ -62,12 +62,19 @@ protected:
   using Impl = Record;
   Record* record() const { return implOf<Record>(this); }
 
-  // Keeps all groups up to the extended data, except those for which `takes` returns true after reading them.
+  // Keeps all groups up to the extended data, except those for which `takes` returns true after reading them. Lists of
+  // values cannot change what is not interpreted.
   template<class Takes> void keepGroups(KvDbDxfFiler* filer, Takes takes) {
+    constexpr int kSubclassMarker = 100;
     if (filer->isFile()) kvdbBeginUnreadGroups(filer, record()->ownStuff());
-    while (!filer->atEndOfObject() && !filer->atExtendedData())
-      if (const int code = filer->nextItem(); !takes(code) && filer->isFile())
+    while (!filer->atEndOfObject() && !filer->atExtendedData()) {
+      const int code = filer->nextItem();
+      if (takes(code)) continue;
+      if (filer->isFile())
         kvdbKeepUnreadGroup(filer, code, record()->ownStuff());
+      else if (code != kSubclassMarker)
+        throw KvError(eNotImplemented);
+    }
   }
   virtual void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const {
     if (stuff.format != KvDb::kDxf) throw KvError(eNotApplicable); // not called, as fitsFile returns false

@@ -259,6 +259,11 @@ void KvDbBlockTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
   filer->wrUInt8(281, impl->m_blockScaling);
 }
 
+void KvDbBlockTableRecordImpl::dxfInName(KvDbDxfFiler* filer) {
+  if (!filer->isFile()) return KvDbSymbolTableRecordImpl::dxfInName(filer);
+  if (const KvString name = filer->rdName(); name != getName()) restoreName(m_baseName = name);
+}
+
 KvResult KvDbBlockTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
@@ -268,9 +273,7 @@ KvResult KvDbBlockTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (filer->isFile()) impl->m_references.clear(); // references add themselves
   while (!filer->atEOF()) {
     switch (filer->nextItem()) {
-    case 2:
-      if (const KvString name = filer->rdName(); name != getName()) impl->restoreName(impl->m_baseName = name);
-      break;
+    case 2: impl->dxfInName(filer); break;
     case 70: impl->m_insertUnits = static_cast<KvDb::UnitsValue>(filer->rdInt16()); break;
     case 280: impl->m_isExplodable = filer->rdUInt8() != 0; break;
     case 281: impl->m_blockScaling = static_cast<BlockScaling>(filer->rdUInt8()); break;

@@ -35,6 +35,7 @@ public:
   const KvString& baseName() const override { return m_baseName; }
   void restoreBaseName(const KvString& name) override { m_baseName = name; }
   bool hasDxfFlags() const override { return false; }
+  void dxfInName(KvDbDxfFiler* filer) override;
   void checkNewName(const KvString& name) const override;
   void storeName(const KvString& name) override;
   void setKeyName(const KvString& name) override; // sets both names

@@ -301,7 +301,10 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
 }
 
 KvResult KvDbEntity::dxfIn(KvDbDxfFiler* filer) {
-  Impl* impl = writing<Impl>(this);
+  // A list of values may be refused, so the change is recorded where that is taken back.
+  const bool records = filer->filerType() != KvDbFiler::kBagFiler;
+  assertWriteEnabled(records, records);
+  Impl* impl = implOf<Impl>(this);
   impl->dropCaches(); // the extended data are replaced
   // Model space is the owner unless the groups specify another one.
   if (filer->isFile() && isDBRO()) impl->setOwnerId(database()->getModelSpaceId());

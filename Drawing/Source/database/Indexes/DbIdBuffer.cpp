@@ -77,10 +77,11 @@ void KvDbIdBuffer::dxfOutFields(KvDbDxfFiler* filer) const {
     if (!filer->isFile() || !id.isErased()) filer->wrObjectId(330, id);
 }
 
-// Appends to the ids that are in the buffer.
+// In files, appends to the ids that are in the buffer.
 KvResult KvDbIdBuffer::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
+  if (!filer->isFile()) implOf<Impl>(this)->m_ids.clear();
   while (!filer->atEOF())
     if (filer->nextItem() == 330)
       implOf<Impl>(this)->m_ids.append(filer->rdObjectId());

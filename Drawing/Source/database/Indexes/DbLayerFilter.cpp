@@ -55,10 +55,11 @@ void KvDbLayerFilter::dxfOutFields(KvDbDxfFiler* filer) const {
   for (const KvString& name : std::as_const(implOf<Impl>(this)->m_names)) filer->wrString(8, name);
 }
 
-// Appends to the names that are in the filter.
+// In files, appends to the names that are in the filter.
 KvResult KvDbLayerFilter::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbFilter::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
+  if (!filer->isFile()) implOf<Impl>(this)->m_names.clear();
   while (!filer->atEOF())
     if (filer->nextItem() == 8)
       implOf<Impl>(this)->m_names.append(filer->rdName());

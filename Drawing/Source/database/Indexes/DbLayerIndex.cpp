@@ -249,6 +249,7 @@ KvResult KvDbLayerIndex::dxfInFields(KvDbDxfFiler* filer) {
   if (!filer->enterSubclass(desc()->name())) return eOk;
   Impl* impl = implOf<Impl>(this);
   impl->m_listStamp = 0;
+  if (!filer->isFile()) impl->m_entries.clear();
   for (Impl::Entry entry; !filer->atEOF();) switch (filer->nextItem()) {
     case 8: entry.layerName = filer->rdName(); break;
     case 360: entry.bufferId = filer->rdObjectId(); break;

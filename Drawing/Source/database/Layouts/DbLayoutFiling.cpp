@@ -139,6 +139,14 @@ void KvDbLayout::dxfOutFields(KvDbDxfFiler* filer) const {
   if (!it.m_baseUcsId.isNull()) filer->wrObjectId(346, it.m_baseUcsId);
 }
 
+// Files may contain any name. A list of values renames the layout.
+static void takeName(KvDbLayout* layout, const KvString& name, const KvDbDxfFiler* filer) {
+  if (filer->isFile())
+    writing<KvDbLayoutImpl>(layout)->m_layoutName = name;
+  else if (name != layout->getLayoutName())
+    layout->setLayoutName(name);
+}
+
 KvResult KvDbLayout::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbPlotSettings::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
@@ -146,7 +154,7 @@ KvResult KvDbLayout::dxfInFields(KvDbDxfFiler* filer) {
   KvDbObjectId active;
   while (!filer->atEOF()) {
     switch (filer->nextItem()) {
-    case 1: it.m_layoutName = filer->rdString(); break;
+    case 1: takeName(this, filer->rdString(), filer); break;
     case 70: setLayoutFlags(it, filer->rdInt16()); break;
     case 71: it.m_tabOrder = filer->rdInt16(); break;
     case 72: it.m_plotPaperUnits = static_cast<PlotPaperUnits>(filer->rdInt16()); break;

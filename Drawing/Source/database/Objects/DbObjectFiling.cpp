@@ -15,6 +15,7 @@
 #include "KvRxSystemServices.h"
 #include "ObjectContainer.h"
 #include "Tables/OwnerListing.h"
+#include "Undo/AllOrNothing.h"
 #include <algorithm>
 #include <iterator>
 
@@ -160,11 +161,18 @@ void KvDbObject::dxfOut(KvDbDxfFiler* filer) const {
 }
 
 KvResult KvDbObject::dxfIn(KvDbDxfFiler* filer) {
-  assertWriteEnabled(true, true);
   const bool isBag = filer->filerType() == KvDbFiler::kBagFiler; // it may have extended data before or after the fields
-  if (isBag) m_pImpl->dxfInXData(filer, true);
-  const KvResult read = filer->dwgVersion() > KvDb::vAC12 ? dxfInFields(filer) : dxfInFields_R12(filer);
-  if (read == eOk) m_pImpl->dxfInXData(filer, !isBag);
+  KvResult read = eOk;
+  const auto readAll = [&] {
+    assertWriteEnabled(true, true);
+    if (isBag) m_pImpl->dxfInXData(filer, true);
+    read = filer->dwgVersion() > KvDb::vAC12 ? dxfInFields(filer) : dxfInFields_R12(filer);
+    if (read == eOk) m_pImpl->dxfInXData(filer, !isBag);
+  };
+  if (isBag && isDBRO())
+    kvdbUnlessRefused(database(), readAll); // a refused list changes nothing
+  else
+    readAll();
   return read;
 }
 

@@ -127,7 +127,7 @@ bool KvDbSymbolTable::atEndOfTable(KvDbDxfFiler* filer) {
 }
 
 KvResult KvDbSymbolTable::dxfIn(KvDbDxfFiler* filer) {
-  if (const KvResult failed = KvDbObject::dxfIn(filer); failed != eOk) return failed;
+  if (const KvResult failed = KvDbObject::dxfIn(filer); failed != eOk || !filer->isFile()) return failed;
   while (!atEndOfTable(filer)) {
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(filer->controller()->loadObjectAt(0));
     if (!record.isNull()) addRead(this, record, filer);

@@ -233,9 +233,17 @@ void KvDbSymbolTableRecordImpl::setFlags(KvUInt16 val) {
   m_recordFlags = static_cast<KvUInt8>(val);
 }
 
+void KvDbSymbolTableRecordImpl::dxfInName(KvDbDxfFiler* filer) {
+  const KvString name = filer->rdName();
+  if (filer->isFile())
+    restoreName(name);
+  else if (const KvString present = getDxfName(); name != KvString(present).trimLeft(L' ').trimRight(L' '))
+    static_cast<KvDbSymbolTableRecord*>(getObject())->setName(name);
+}
+
 bool KvDbSymbolTableRecordImpl::dxfInNameOrFlags(KvDbDxfFiler* filer, int code) {
   switch (code) {
-  case 2: restoreName(filer->rdName()); return true;
+  case 2: dxfInName(filer); return true;
   case 70: setFlags(static_cast<KvUInt8>(filer->rdInt16())); return true;
   default: return false;
   }

@@ -3,6 +3,7 @@
 #include "DbDatabase.h"
 #include "DbDxfFiler.h"
 #include "DbViewportImpl.h"
+#include "ResBuf.h"
 #include "Filers/DwgFields.h"
 #include "Plot/DbPlotSettingsImpl.h"
 
@@ -228,10 +229,13 @@ void KvDbViewport::dxfOutFields(KvDbDxfFiler* filer) const {
   dxfOutShading(filer, *impl);
 }
 
+// Lists of values contain the view twice: in groups and in the extended data. If the groups change it, they count.
 KvResult KvDbViewport::dxfIn(KvDbDxfFiler* filer) {
+  if (filer->filerType() != KvDbFiler::kBagFiler) return KvDbEntity::dxfIn(filer);
+  Impl* impl = implOf<Impl>(this);
+  const KvResBufPtr before = impl->mview();
   const KvResult result = KvDbEntity::dxfIn(filer);
-  if (result == eOk && filer->filerType() == KvDbFiler::kBagFiler)
-    implOf<Impl>(this)->takeStoredMview(Impl::MviewSource::kHost);
+  if (result == eOk) impl->takeStoredMview(Impl::MviewSource::kHost, !kvdbCompareRbChains(before, impl->mview()));
   return result;
 }
 

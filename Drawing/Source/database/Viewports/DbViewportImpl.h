@@ -78,7 +78,8 @@ public:
   void dxfOutXData(KvDbDxfFiler* filer) const override;
   enum class MviewSource { kHost, kFile }; // for kFile, sizes are checked, and the layers are added to the frozen ones
   void storeMview();
-  void takeStoredMview(MviewSource source);
+  void takeStoredMview(MviewSource source, bool isOutdated = false); // an outdated view is only removed
+  KvResBufPtr mview() const;                                         // the group, to compare views
 
   static constexpr int kLastVersionWithoutViewports = 13; // AC1006
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;

@@ -146,11 +146,12 @@ private:
   const MviewSource m_source;
 };
 
-// Removes the group from the list and stores its values in the viewport. Returns false if there is no group.
-bool takeMview(KvResBufPtr& list, KvDbViewportImpl& data, MviewSource source, bool layersByHandle) {
+// Removes the group of the viewport from the list and stores its values in `data`. Returns false if there is no group.
+bool takeMview(KvResBufPtr& list, KvDbObject* viewport, KvDbViewportImpl& data, MviewSource source,
+               bool layersByHandle) {
   KvResBufPtr key, previous;
   if (!kvdbFindKeyedResBuf(list, key, previous, kMviewKey, 1000)) return false;
-  data.getObject()->assertWriteEnabled();
+  viewport->assertWriteEnabled();
   const KvResBufPtr rest = MviewReader::read(key, data, source, layersByHandle);
   if (previous.isNull())
     list = rest;
@@ -182,7 +183,7 @@ void KvDbViewportImpl::setXData(const KvResBuf* chain, bool treatLayerNameAsHand
   const KvResBufPtr head = KvResBuf::newRb();
   for (KvResBufPtr last = head; chain; chain = chain->next()) last = last->setNext(KvResBufPtr(chain->clone()));
   KvResBufPtr list = head->next();
-  takeMview(list, *this, MviewSource::kHost, treatLayerNameAsHandle);
+  takeMview(list, getObject(), *this, MviewSource::kHost, treatLayerNameAsHandle);
   if (!list.isNull()) KvDbEntityImpl::setXData(list, treatLayerNameAsHandle, maxSize, appsAsIds, false);
 }
 
@@ -204,7 +205,12 @@ void KvDbViewportImpl::storeMview() {
   KvDbEntityImpl::setXData(list, false, kLargestStoredMview, false, false);
 }
 
-void KvDbViewportImpl::takeStoredMview(MviewSource source) {
+void KvDbViewportImpl::takeStoredMview(MviewSource source, bool isOutdated) {
   KvResBufPtr list = KvDbEntityImpl::xData(regAppAcadName, false);
-  if (takeMview(list, *this, source, false)) KvDbEntityImpl::setXData(list, false, kLargestStoredMview, false, false);
+  KvDbViewportImpl outdated;
+  if (!takeMview(list, getObject(), isOutdated ? outdated : *this, source, false)) return;
+  if (isOutdated) m_snapIsoPair = outdated.m_snapIsoPair; // which has no group of its own
+  KvDbEntityImpl::setXData(list, false, kLargestStoredMview, false, false);
 }
+
+KvResBufPtr KvDbViewportImpl::mview() const { return MviewWriter::write(*this, true); }

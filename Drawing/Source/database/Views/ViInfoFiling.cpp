@@ -18,6 +18,7 @@ void KvViInfo::fileFields(KvDwgFields file) {
   file(m_centerPoint, m_target, m_viewDirection, m_viewTwist, m_lensLength, m_frontClip, m_backClip);
   for (const ViewMode bit : kModesInDwg)
     if (const bool isOn = file.value(hasMode(bit)); file.isReading()) setMode(bit, isOn);
+  if (file.filer()->restoresObject()) file(m_viewMode); // DXF files and lists of values may contain other bits
   if (version > KvDb::vAC14)
     file.as<KvUInt8>(m_renderMode);
   else if (file.isReading())

@@ -1,0 +1,146 @@
+#include "DbBlockReference.h"
+#include "DbBlockTableRecord.h"
+#include "DbDictionary.h"
+#include "DbLayerTableRecord.h"
+#include "DbLayout.h"
+#include "DbLinetypeTableRecord.h"
+#include "DbSymUtl.h"
+#include "DbViewport.h"
+#include "DrawingWithEverything.h"
+#include "SameDrawings.h"
+#include "TestDrawing.h"
+#include "ValueList.h"
+#include <functional>
+
+namespace {
+
+using Items = std::vector<KvResBufPtr>;
+
+// The first item with this code after the marker of a class; it must exist.
+KvResBuf* itemOf(const Items& items, const KvChar* marker, int code) {
+  const auto begin = std::ranges::find_if(
+      items, [&](const auto& each) { return each->restype() == 100 && each->getString() == marker; });
+  const auto item = std::find_if(begin, items.end(), [&](const auto& each) { return each->restype() == code; });
+  return items.at(static_cast<size_t>(item - items.begin()));
+}
+
+class ValueLists : public TestDrawing {
+protected:
+  ValueLists() { drawing = drawingWithEverything(services); }
+
+  KvDbObjectId firstOf(const KvChar* cls) const {
+    for (KvDbHandle handle = 1; handle < drawing->handseed(); ++handle)
+      if (const KvDbObjectPtr object = drawing->getKvDbObjectId(handle).openObject();
+          !object.isNull() && object->isA()->name() == cls)
+        return object->objectId();
+    return KvDbObjectId();
+  }
+  KvDbObjectId layerOf(const KvChar* name) const { return KvDbSymUtil::getLayerId(name, drawing); }
+  KvDbObjectId layoutOf(const KvChar* name) const {
+    return openAs<KvDbDictionary>(drawing->getLayoutDictionaryId(false))->getAt(name);
+  }
+
+  KvDbDatabasePtr drawing;
+};
+
+KvResult rename(const KvDbObjectId& id, const KvString& name) {
+  const KvDbObjectPtr object = id.safeOpenObject(KvDb::kForWrite);
+  const Items items = ValueList::of(object);
+  const bool isLayout = object->isKindOf(KvDbLayout::desc());
+  itemOf(items, object->isA()->name().c_str(), isLayout ? 1 : 2)->setString(name);
+  KvResult result = eOk;
+  const KvResult thrown = errorCodeOf([&] { result = ValueList::give(object, items); });
+  return thrown != eOk ? thrown : result;
+}
+
+} // namespace
+
+TEST_F(ValueLists, ChangeNothingIfNothingWasChangedInThem) {
+  const DrawingImage before(drawing);
+  for (KvDbHandle handle = 1; handle < drawing->handseed(); ++handle) {
+    const KvDbObjectPtr object = drawing->getKvDbObjectId(handle).openObject(KvDb::kForWrite);
+    if (object.isNull()) continue;
+    SCOPED_TRACE(object->isA()->name().toUtf8());
+    EXPECT_EQ(ValueList::give(object, ValueList::of(object)), eOk);
+  }
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), [](const DrawingImage::Difference& each) {
+    return each.name.find("ContextData") != std::string::npos && each.value == "#5"; // their version in DXF files
+  }));
+}
+
+TEST_F(ValueLists, RenameLikeTheSetters) {
+  const DrawingImage before(drawing);
+  const KvDbObjectId walls = layerOf(everything::kWalls), door = firstOf(L"AcDbBlockReference"),
+                     block = openAs<KvDbBlockReference>(door)->blockTableRecord(), sheet = layoutOf(L"Layout1");
+  const struct {
+    KvDbObjectId id;
+    KvString name;
+    KvResult result;
+  } kRefused[] = {{walls, everything::kRoof, eDuplicateRecordName},
+                  {walls, L"", eEmptyName},
+                  {walls, L"a/b", eInvalidName},
+                  {drawing->getLayerZeroId(), L"Ground", eInvalidInput},
+                  {drawing->getLinetypeByLayerId(), L"Own", eInvalidInput},
+                  {block, L"", eEmptyName},
+                  {sheet, L"Layout2", eLayoutNameInUse},
+                  {sheet, L"A:B", eBadLayoutName}};
+  for (const auto& [id, name, result] : kRefused) EXPECT_EQ(rename(id, name), result) << name.toUtf8();
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
+
+  for (const KvDbObjectId& id : {walls, block, sheet}) EXPECT_EQ(rename(id, L"Ground floor"), eOk);
+  EXPECT_EQ(layerOf(L"GROUND FLOOR"), walls);
+  EXPECT_EQ(KvDbSymUtil::getBlockId(L"Ground floor", drawing), block);
+  EXPECT_EQ(layoutOf(L"Ground floor"), sheet);
+  EXPECT_EQ(rename(walls, L"GROUND floor"), eOk);
+  EXPECT_EQ(openAs<KvDbLayerTableRecord>(walls)->getName(), L"GROUND floor");
+}
+
+// What the application has changed before, while the object was open, stays.
+TEST_F(ValueLists, ChangeNothingIfTheyAreRefused) {
+  const KvDbObjectId id = firstOf(L"AcDbBlockReference");
+  drawing->startUndoRecord();
+  const KvDbBlockReferencePtr reference = openAs<KvDbBlockReference>(id);
+  const Items items = ValueList::of(reference);
+  reference->setRotation(0.5);
+  reference->setXData(everything::list({KvResBuf::newRb(1001, L"SURVEY"), KvResBuf::newRb(1070, KvInt16(7))}));
+  const DrawingImage before(drawing);
+  itemOf(items, L"AcDbBlockReference", 41)->setDouble(25);
+  itemOf(items, L"AcDbBlockReference", 2)->setString(L"Nowhere");
+  EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(reference, items); }), eKeyNotFound);
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
+  itemOf(items, L"AcDbBlockReference", 2)->setString(L"");
+  EXPECT_EQ(ValueList::give(reference, items), eOk);
+  EXPECT_TRUE(reference->blockTableRecord().isNull());
+  EXPECT_EQ(reference->scaleFactors().sx, 25);
+}
+
+TEST_F(ValueLists, CannotChangeWhatIsNotInterpreted) {
+  const KvDbEntityPtr text = kvrxCreateObject(L"AcDbMText");
+  openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->appendKvDbEntity(text);
+  Items items = ValueList::of(text);
+  itemOf(items, L"AcDbEntity", 8)->setString(everything::kWalls);
+  EXPECT_EQ(ValueList::give(text, items), eOk);
+  EXPECT_EQ(text->layer(), everything::kWalls);
+  items.push_back(KvResBuf::newRb(100, L"AcDbMText"));
+  items.push_back(KvResBuf::newRb(1, L"New"));
+  EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(text, items); }), eNotImplemented);
+}
+
+// They contain the view twice: in groups, and in extended data as older files do.
+TEST_F(ValueLists, ChangeTheViewOfAViewport) {
+  const KvDbViewportPtr viewport = openAs<KvDbViewport>(firstOf(L"AcDbViewport"));
+  Items items = ValueList::of(viewport);
+  itemOf(items, L"AcDbViewport", 45)->setDouble(12);
+  itemOf(items, L"AcDbViewport", 51)->setDouble(0.75);
+  EXPECT_EQ(ValueList::give(viewport, items), eOk);
+  EXPECT_EQ(viewport->viewHeight(), 12);
+  EXPECT_EQ(viewport->twistAngle(), 0.75);
+
+  constexpr size_t kHeight = 6; // after the name "MVIEW"
+  items = ValueList::of(viewport);
+  const auto name = std::ranges::find_if(
+      items, [](const auto& item) { return item->restype() == 1000 && item->getString() == L"MVIEW"; });
+  name[kHeight]->setDouble(30);
+  EXPECT_EQ(ValueList::give(viewport, items), eOk);
+  EXPECT_EQ(viewport->viewHeight(), 30);
+}
