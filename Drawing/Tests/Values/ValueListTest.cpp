@@ -4,7 +4,9 @@
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
 #include "DbLinetypeTableRecord.h"
+#include "DbObjectReactor.h"
 #include "DbSymUtl.h"
+#include "DbTextStyleTableRecord.h"
 #include "DbViewport.h"
 #include "DrawingWithEverything.h"
 #include "SameDrawings.h"
@@ -112,6 +114,39 @@ TEST_F(ValueLists, ChangeNothingIfTheyAreRefused) {
   EXPECT_EQ(ValueList::give(reference, items), eOk);
   EXPECT_TRUE(reference->blockTableRecord().isNull());
   EXPECT_EQ(reference->scaleFactors().sx, 25);
+}
+
+// They see the whole change: some classes take more from the list when the groups have been read.
+TEST_F(ValueLists, NotifyReactorsOnceWhenTheObjectCloses) {
+  struct Reactor : KvDbObjectReactor {
+    int times = 0;
+    KvString typeface;
+    void modified(const KvDbObject* object) override {
+      ++times;
+      bool bold, italic;
+      int characterSet, pitch;
+      if (const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::cast(object); !style.isNull())
+        style->font(typeface, bold, italic, characterSet, pitch);
+    }
+  };
+  for (const KvChar* cls : {L"AcDbTextStyleTableRecord", L"AcDbViewport", L"AcDb2dPolyline"}) {
+    KvStaticRxObject<Reactor> reactor;
+    const KvDbObjectId id = firstOf(cls);
+    if (const auto style = KvDbTextStyleTableRecord::cast(openAs(id)); !style.isNull())
+      style->setFont(L"Arial", false, false, 0, 0);
+    openAs(id, KvDb::kForRead)->addReactor(&reactor);
+    {
+      const KvDbObjectPtr object = openAs(id);
+      const Items items = ValueList::of(object);
+      for (const KvResBufPtr& item : items)
+        if (item->restype() == 1000 && item->getString() == L"Arial") item->setString(L"Times");
+      EXPECT_EQ(ValueList::give(object, items), eOk);
+      EXPECT_EQ(reactor.times, 0);
+    }
+    EXPECT_EQ(reactor.times, 1) << KvString(cls).toUtf8();
+    EXPECT_EQ(reactor.typeface, id.objectClass() == KvDbTextStyleTableRecord::desc() ? L"Times" : L"");
+    openAs(id, KvDb::kForRead)->removeReactor(&reactor);
+  }
 }
 
 TEST_F(ValueLists, CannotChangeWhatIsNotInterpreted) {

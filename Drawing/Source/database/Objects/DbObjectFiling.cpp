@@ -18,6 +18,7 @@
 #include "Undo/AllOrNothing.h"
 #include <algorithm>
 #include <iterator>
+#include <optional>
 
 namespace {
 
@@ -169,10 +170,16 @@ KvResult KvDbObject::dxfIn(KvDbDxfFiler* filer) {
     read = filer->dwgVersion() > KvDb::vAC12 ? dxfInFields(filer) : dxfInFields_R12(filer);
     if (read == eOk) m_pImpl->dxfInXData(filer, !isBag);
   };
-  if (isBag && isDBRO())
-    kvdbUnlessRefused(database(), readAll); // a refused list changes nothing
-  else
+  if (isBag && m_pImpl->isDBRO()) {
+    assertWriteEnabled(false, false);
+    std::optional<KvDbAnnouncingMark> untilClosed; // reactors are notified then, since overrides may change more
+    kvdbUnlessRefused(database(), [&] {            // a refused list changes nothing
+      untilClosed.emplace(m_pImpl);
+      readAll();
+    });
+  } else {
     readAll();
+  }
   return read;
 }
 

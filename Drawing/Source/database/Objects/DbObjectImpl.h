@@ -474,6 +474,21 @@ private:
   KvDbObjectImpl* m_pImpl;
 };
 
+template<bool (KvDbObjectImpl::*isSet)() const, void (KvDbObjectImpl::*set)(bool)> class KvDbMarkWhile {
+public:
+  explicit KvDbMarkWhile(KvDbObjectImpl* impl) : m_pImpl(impl), m_before((impl->*isSet)()) { (impl->*set)(true); }
+  ~KvDbMarkWhile() { (m_pImpl->*set)(m_before); }
+  KvDbMarkWhile(const KvDbMarkWhile&) = delete;
+  KvDbMarkWhile& operator=(const KvDbMarkWhile&) = delete;
+
+private:
+  KvDbObjectImpl* m_pImpl;
+  bool m_before;
+};
+// While one lives, erasing does not remove the object from its database, and transactions that end do not notify its
+// reactors.
+using KvDbAnnouncingMark = KvDbMarkWhile<&KvDbObjectImpl::isAnnouncing, &KvDbObjectImpl::setAnnouncing>;
+
 class KvDbSystemInternals {
 public:
   static KvDbObjectImpl* getImpl(const KvDbObject* object) { return object->m_pImpl; }

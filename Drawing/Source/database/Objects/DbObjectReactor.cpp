@@ -73,21 +73,8 @@ KvDbObjectIdArray KvDbObject::getPersistentReactors() const {
 
 namespace {
 
-template<bool (KvDbObjectImpl::*isSet)() const, void (KvDbObjectImpl::*set)(bool)> class MarkWhile {
-public:
-  explicit MarkWhile(KvDbObjectImpl* impl) : m_pImpl(impl), m_before((impl->*isSet)()) { (impl->*set)(true); }
-  ~MarkWhile() { (m_pImpl->*set)(m_before); }
-  MarkWhile(const MarkWhile&) = delete;
-  MarkWhile& operator=(const MarkWhile&) = delete;
-
-private:
-  KvDbObjectImpl* m_pImpl;
-  bool m_before;
-};
 // While one lives, the object cannot be opened for write.
-using NotifyingMark = MarkWhile<&KvDbObjectImpl::isNotifying, &KvDbObjectImpl::setNotifying>;
-// While one lives, erasing does not remove the object from its database.
-using AnnouncingMark = MarkWhile<&KvDbObjectImpl::isAnnouncing, &KvDbObjectImpl::setAnnouncing>;
+using NotifyingMark = KvDbMarkWhile<&KvDbObjectImpl::isNotifying, &KvDbObjectImpl::setNotifying>;
 
 } // namespace
 
@@ -145,7 +132,7 @@ void KvDbObjectImpl::fire_goodbye(const KvDbObject* object) {
 void KvDbObjectImpl::announceFirstChange(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   const KvDbDatabasePtr database(impl->database()); // a reactor may release the database
-  const AnnouncingMark mark(impl);
+  const KvDbAnnouncingMark mark(impl);
   kvdbNoteChange(object);
   impl->setModified(true);
   fire_openedForModify(object);
@@ -171,7 +158,7 @@ void KvDbObject::xmitPropagateModify() const {
   KvDbObjectImpl* impl = m_pImpl;
   if (!impl->isDBRO() || !impl->isModified()) return;
   KV_ASSERT(isWriteEnabled());
-  const AnnouncingMark mark(impl);
+  const KvDbAnnouncingMark mark(impl);
   KvDbDatabase* database = impl->database();
   const KvDb::OpenMode mode = impl->getOpenMode();
   impl->setOpenMode(KvDb::kForRead);
