@@ -2,6 +2,9 @@
 // returns the value of the item that a derived class has read. Return kBagFiler from filerType(): with kFileFiler,
 // dxfOut throws for entities that are kept without interpreting them, such as MTEXT.
 //
+// To copy an object, give its list to another one. That keeps its own owner, reactors and extension dictionary: a list
+// does not move an object.
+//
 // If dxfIn throws for such a list, the drawing is as before; an object that is in no drawing may have changed. An
 // unknown linetype or text style becomes ByLayer or Standard; to refuse it, override rdRecordOf() and throw if the base
 // class returns a null id.

@@ -65,14 +65,14 @@ protected:
   // Keeps all groups up to the extended data, except those for which `takes` returns true after reading them. Lists of
   // values cannot change what is not interpreted.
   template<class Takes> void keepGroups(KvDbDxfFiler* filer, Takes takes) {
-    constexpr int kSubclassMarker = 100;
+    constexpr int kClassName = 0, kSubclassMarker = 100;
     if (filer->isFile()) kvdbBeginUnreadGroups(filer, record()->ownStuff());
     while (!filer->atEndOfObject() && !filer->atExtendedData()) {
       const int code = filer->nextItem();
       if (takes(code)) continue;
       if (filer->isFile())
         kvdbKeepUnreadGroup(filer, code, record()->ownStuff());
-      else if (code != kSubclassMarker)
+      else if (code != kClassName && code != kSubclassMarker)
         throw KvError(eNotImplemented);
     }
   }

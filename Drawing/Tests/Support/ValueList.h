@@ -10,6 +10,10 @@ class ValueList : public KvStaticRxObject<KvDbRbDxfFiler> {
 public:
   using KvStaticRxObject::KvStaticRxObject;
   FilerType filerType() const override { return kBagFiler; }
+  static inline KvDb::DwgVersion version = KvDb::kDHL_CURRENT; // of all lists
+  KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* release = nullptr) const override {
+    return std::min(KvDbRbDxfFiler::dwgVersion(release), version);
+  }
 
   static std::vector<KvResBufPtr> of(const KvDbObject* object) {
     ValueList list(object->database());

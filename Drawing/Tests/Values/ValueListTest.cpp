@@ -1,8 +1,11 @@
+#include "Audits.h"
+#include "DbBlockBegin.h"
 #include "DbBlockReference.h"
 #include "DbBlockTableRecord.h"
 #include "DbDictionary.h"
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
+#include "DbLine.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbObjectReactor.h"
 #include "DbSymUtl.h"
@@ -10,9 +13,11 @@
 #include "DbViewport.h"
 #include "DrawingWithEverything.h"
 #include "SameDrawings.h"
+#include "KvScopedValue.h"
 #include "TestDrawing.h"
 #include "ValueList.h"
 #include <functional>
+#include <map>
 
 namespace {
 
@@ -159,6 +164,79 @@ TEST_F(ValueLists, CannotChangeWhatIsNotInterpreted) {
   items.push_back(KvResBuf::newRb(100, L"AcDbMText"));
   items.push_back(KvResBuf::newRb(1, L"New"));
   EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(text, items); }), eNotImplemented);
+
+  const KvScopedValue old(ValueList::version, KvDb::vAC12);
+  const KvDbEntityPtr solid = kvrxCreateObject(L"AcDbSolid");
+  openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->appendKvDbEntity(solid);
+  EXPECT_EQ(ValueList::give(solid, ValueList::of(solid)), eOk);
+}
+
+// A copy keeps its own owner, reactors and extension dictionary.
+TEST_F(ValueLists, CopyEntities) {
+  std::map<const KvRxClass*, Items> lists;
+  for (KvDbHandle handle = 1; handle < drawing->handseed(); ++handle) {
+    const KvDbEntityPtr entity = KvDbEntity::cast(drawing->getKvDbObjectId(handle).openObject(KvDb::kForWrite));
+    if (entity.isNull() || entity->isKindOf(KvDbBlockBegin::desc())) continue;
+    SCOPED_TRACE(entity->isA()->name().toUtf8());
+    const KvDbObjectId owner = entity->ownerId(), extension = entity->extensionDictionary();
+    const Items& items = lists.try_emplace(entity->isA(), ValueList::of(entity)).first->second;
+    EXPECT_EQ(ValueList::give(entity, items), eOk);
+    EXPECT_EQ(entity->ownerId(), owner);
+    EXPECT_EQ(entity->extensionDictionary(), extension);
+  }
+  expectOnlyFixed(0, [this](KvDbAuditInfo* info) { drawing->auditDatabase(info); });
+
+  const KvDbLinePtr line = openAs<KvDbLine>(firstOf(L"AcDbLine"));
+  line->createExtensionDictionary();
+  line->addPersistentReactor(layerOf(L"0"));
+  const Items items = ValueList::of(line);
+  itemOf(items, L"AcDbEntity", 8)->setString(L"Copies");
+  const KvDbDatabasePtr other = services.createDatabase();
+  for (KvDbDatabase* target : {drawing.get(), other.get()})
+    for (const bool isAdded : {false, true}) {
+      const KvDbLinePtr copy = KvDbLine::createObject();
+      const KvDbBlockTableRecordPtr model = openAs<KvDbBlockTableRecord>(target->getModelSpaceId());
+      if (isAdded) model->appendKvDbEntity(copy);
+      EXPECT_EQ(ValueList::give(copy, items, target), eOk);
+      if (!isAdded) model->appendKvDbEntity(copy);
+      EXPECT_EQ(copy->ownerId(), model->objectId());
+      EXPECT_TRUE(copy->extensionDictionary().isNull() && copy->getPersistentReactors().isEmpty());
+      EXPECT_EQ(copy->endPoint(), line->endPoint());
+      EXPECT_EQ(copy->layer(), L"Copies");
+    }
+}
+
+TEST_F(ValueLists, RefuseWhatEntitiesCannotBeGiven) {
+  const KvDbObjectId line = firstOf(L"AcDbLine"), reference = firstOf(L"AcDbBlockReference"),
+                     layer = drawing->getLayerZeroId();
+  const struct {
+    KvDbObjectId id;
+    KvResBufPtr value; // follows the layer, or the name of the block
+    KvResult result;
+  } kRefused[] = {{line, KvResBuf::newRb(347, layer), eWrongClass},
+                  {line, KvResBuf::newRb(348, layer), eWrongClass},
+                  {line, KvResBuf::newRb(390, layer), eWrongClass},
+                  {reference, KvResBuf::newRb(2, L"Nowhere"), eKeyNotFound},
+                  {reference, KvResBuf::newRb(70, KvInt16(3)), eNotImplemented}}; // several columns
+  const DrawingImage before(drawing);
+  for (const auto& [id, value, result] : kRefused)
+    for (const bool isNew : {false, true}) {
+      const KvDbEntityPtr entity = openAs(id);
+      Items items = ValueList::of(entity);
+      itemOf(items, L"AcDbEntity", 8)->setString(L"New");
+      const KvResBuf* previous =
+          id == line ? itemOf(items, L"AcDbEntity", 8) : itemOf(items, L"AcDbBlockReference", 71);
+      items.insert(std::ranges::find(items, previous, &KvResBufPtr::get) + 1, value);
+      const KvDbObjectPtr target = isNew ? entity->isA()->create() : KvRxObjectPtr(entity);
+      EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(target, items, drawing); }), result) << value->restype();
+      EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
+    }
+
+  const KvDbObjectPtr moved = openAs(line);
+  const Items items = ValueList::of(moved);
+  const auto owner = std::ranges::find(items, 330, [](const KvResBufPtr& each) { return each->restype(); });
+  (*owner)->setObjectId(drawing->getModelSpaceId());
+  EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(moved, items); }), eWrongOwner);
 }
 
 // They contain the view twice: in groups, and in extended data as older files do.

@@ -245,7 +245,7 @@ class KvDbSequenceEndImpl : public KvDbEntityImpl {
 public:
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override {
     if (groupCode != kSequenceOwner) return KvDbEntityImpl::dxfReadData(filer, groupCode, graphics);
-    if (isDBRO()) setOwnerId(filer->rdObjectId());
+    if (isDBRO() && ownerId().isNull()) setOwnerId(filer->rdObjectId()); // the list may be that of another one
     return eOk;
   }
 };

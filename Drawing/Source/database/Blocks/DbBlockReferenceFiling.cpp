@@ -244,9 +244,11 @@ KvResult KvDbBlockReferenceImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode,
   // the entities that follow show whether there are attributes
   case 66: KV_ASSERT_ONCE(!(filer->rdInt16() & ~1)); break;
   case 44:
-  case 45:
+  case 45: break;
   case 70:
-  case 71: break; // many programs write a grid of one cell for a single reference
+  case 71: // many programs write a grid of one cell for a single reference
+    if (filer->filerType() == KvDbFiler::kBagFiler && filer->rdInt16() > 1) throw KvError(eNotImplemented);
+    break;
   default: return KvDbEntityImpl::dxfReadData(filer, groupCode, graphics);
   }
   return eOk;

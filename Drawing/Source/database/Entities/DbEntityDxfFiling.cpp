@@ -10,12 +10,18 @@
 #include "DbHostAppServices.h"
 #include "DbIOModule.h"
 #include "DbLayerTableRecord.h"
+#include "DbMaterial.h"
+#include "DbPlaceHolder.h"
 #include "DbSymbolTable.h"
 #include "DbUtils.h"
+#include "DbVisualStyle.h"
 #include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
 #include "KvRxDynamicLinker.h"
 #include "Layers/DbLayerTableRecordImpl.h"
+#include "Objects/JoiningDrawings.h"
+#include "Objects/ReferenceCheck.h"
+#include "Undo/AllOrNothing.h"
 #include "DbBlockTableRecord.h"
 
 using Impl = KvDbEntityImpl;
@@ -161,6 +167,25 @@ private:
   KvString m_name;
 };
 
+// If the file is being audited, the name is kept, and the audit repairs it.
+KvString validLayerName(const KvDbDxfFiler* filer, const KvDbEntity* entity, const KvString& wanted) {
+  const KvString decoded = KvCharMapper::convertCIFcoding(wanted);
+  KvString valid;
+  if (KvDbSymUtil::repairSymbolName(valid, decoded, nullptr, true, L'_', false) != eOk) throw KvError(eInvalidName);
+  if (valid == decoded) return valid;
+  if (!filer->isFile()) throw KvError(eInvalidName); // the caller can choose another name
+  KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
+  kvdbReportUndefined(filer, entity, host.formatMessage(msgLayer, wanted), host.formatMessage(msgSetToText, valid));
+  return valid;
+}
+
+KvDbObjectId layerNamed(const KvString& name, const KvDbDatabase* database) { // created if it is missing
+  if (const KvDbObjectId id = KvDbSymUtil::getLayerId(name, database); !id.isNull()) return id;
+  const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
+  implOf<KvDbSymbolTableRecordImpl>(layer)->setName(name);
+  return KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);
+}
+
 class MissingLayerReferenceResolver : public EntityResolver {
 public:
   using EntityResolver::EntityResolver;
@@ -169,27 +194,8 @@ private:
   void give(KvDbEntity* entity, const KvString& wanted) override {
     const KvDbDatabase* database = entity->database();
     KvDbObjectId id = KvDbSymUtil::getLayerId(wanted, database);
-    if (id.isNull()) id = layerFor(entity, database->auditInfo() ? wanted : validName(entity, wanted));
+    if (id.isNull()) id = layerNamed(database->auditInfo() ? wanted : validLayerName(filer, entity, wanted), database);
     kvThrowIfFailed(entity->setLayer(id, true, true));
-  }
-
-  // If the file is being audited, the name is kept, and the audit repairs it.
-  KvString validName(const KvDbEntity* entity, const KvString& wanted) const {
-    const KvString decoded = KvCharMapper::convertCIFcoding(wanted);
-    KvString valid;
-    if (KvDbSymUtil::repairSymbolName(valid, decoded, nullptr, true, L'_', false) != eOk) throw KvError(eInvalidName);
-    if (valid == decoded) return valid;
-    if (!filer->isFile()) throw KvError(eInvalidName); // the caller can choose another name
-    KvDbBaseHostAppServices& host = kvdbHostOf(entity->database());
-    kvdbReportUndefined(filer, entity, host.formatMessage(msgLayer, wanted), host.formatMessage(msgSetToText, valid));
-    return valid;
-  }
-
-  static KvDbObjectId layerFor(const KvDbEntity* entity, const KvString& name) {
-    if (const KvDbObjectId id = KvDbSymUtil::getLayerId(name, entity->database()); !id.isNull()) return id;
-    const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
-    implOf<KvDbSymbolTableRecordImpl>(layer)->setName(name);
-    return KvDbSymbolTablePtr(entity->database()->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);
   }
 };
 
@@ -224,8 +230,9 @@ void rdLayer(KvDbDxfFiler* filer, Impl* impl) {
   KvDbObjectId id = filer->rdRecordOf(database->getLayerTableId());
   if (id.isNull()) {
     KvString name = filer->rdString();
-    if (!name.trimLeft().trimRight().isEmpty()) return resolveLater<MissingLayerReferenceResolver>(filer, impl, name);
-    id = database->getLayerZeroId();
+    const bool isNamed = !name.trimLeft().trimRight().isEmpty();
+    if (isNamed && impl->isDBRO()) return resolveLater<MissingLayerReferenceResolver>(filer, impl, name);
+    id = isNamed ? layerNamed(validLayerName(filer, nullptr, name), database) : database->getLayerZeroId();
   }
   impl->setLayer(id, true);
 }
@@ -240,6 +247,16 @@ void rdLinetype(KvDbDxfFiler* filer, Impl* impl) {
                       host.formatMessage(msgSetToLinetype, byLayerNameStr));
 }
 
+// Files may refer to anything, which audits repair. In a list of values, the handle may be from another drawing.
+KvDbObjectId rdReference(KvDbDxfFiler* filer, const Impl* impl, const KvDbObjectId& present, const KvRxClass* cls) {
+  const KvDbObjectId id = filer->rdObjectId();
+  if (filer->isFile() || id.isNull() || id == present) return id;
+  const KvDbObjectId own = kvdbIdWithin(databaseFor(impl, filer), id);
+  if (own.originalDatabase() != databaseFor(impl, filer)) throw KvError(eDifferentDatabase);
+  if (!kvdbRefersTo(own, cls)) throw KvError(eWrongClass);
+  return own;
+}
+
 } // namespace
 
 void KvDbEntityImpl::dxfInColor(KvDbDxfFiler* filer) {
@@ -250,7 +267,11 @@ void KvDbEntityImpl::dxfInColor(KvDbDxfFiler* filer) {
   replaceNoneByLayer(read);
   m_entityColor = read.entityColor();
   setColorId(KvDbObjectId());
-  if (read.hasColorName()) resolveLater<ColorNameDxfLoadResolver>(filer, this, read.getDictionaryKey());
+  if (!read.hasColorName()) return;
+  if (isDBRO())
+    resolveLater<ColorNameDxfLoadResolver>(filer, this, read.getDictionaryKey());
+  else
+    linkColorToBook(read.getDictionaryKey());
 }
 
 KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) {
@@ -264,13 +285,17 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
   case 48: m_linetypeScale = filer->rdDouble(); break;
   case 60: setInvisible(filer->rdInt16() != 0); break;
   case 284: setShadowsFlags(filer->rdUInt8()); break;
-  case 347: setMaterial(filer->rdObjectId(), true); break;
-  case 348: setVisualStyle(filer->rdObjectId(), KvDbEntity::kFullVisualStyle); break;
+  case 347: setMaterial(rdReference(filer, this, materialId(), KvDbMaterial::desc()), true); break;
+  case 348: {
+    constexpr auto kType = KvDbEntity::kFullVisualStyle;
+    setVisualStyle(rdReference(filer, this, visualStyleId(kType), KvDbVisualStyle::desc()), kType);
+    break;
+  }
   case 370: setLineWeight(KvDb::LineWeight(filer->rdInt16())); break;
   case 380: setPlotStyleNameType(KvDb::PlotStyleNameType(filer->rdInt16())); break;
   case 390:
     setPlotStyleNameType(KvDb::kPlotStyleById);
-    m_plotStyleId = filer->rdObjectId();
+    m_plotStyleId = rdReference(filer, this, m_plotStyleId, KvDbPlaceHolder::desc());
     break;
   case 440: m_transparency.serializeIn(static_cast<KvUInt32>(filer->rdInt32())); break;
   case 310:
@@ -308,7 +333,10 @@ KvResult KvDbEntity::dxfIn(KvDbDxfFiler* filer) {
   impl->dropCaches(); // the extended data are replaced
   // Model space is the owner unless the groups specify another one.
   if (filer->isFile() && isDBRO()) impl->setOwnerId(database()->getModelSpaceId());
-  return KvDbObject::dxfIn(filer);
+  if (records || isDBRO()) return KvDbObject::dxfIn(filer);
+  KvResult result = eOk; // for a new entity, a layer may be created
+  kvdbUnlessRefused(database() ? database() : filer->database(), [&] { result = KvDbObject::dxfIn(filer); });
+  return result;
 }
 
 KvResult KvDbEntity::dxfInFields(KvDbDxfFiler* filer) {

@@ -14,6 +14,7 @@
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "ObjectContainer.h"
+#include "ReferenceCheck.h"
 #include "Tables/OwnerListing.h"
 #include "Undo/AllOrNothing.h"
 #include <algorithm>
@@ -201,20 +202,45 @@ void KvDbObject::dxfOutFields(KvDbDxfFiler* filer) const {
   filer->wrObjectId(330, m_pImpl->ownerId());
 }
 
+// What lists of values say about the object itself, and not about its properties. An application copies an object by
+// giving its list to another one, which stays with its own owner and reactors.
+enum class ListedObject { kThis, kAny, kOther }; // kAny: the list contains no handle
+
+static void takeOwner(KvDbObject* object, const KvDbObjectId& owner, ListedObject listed) {
+  // The records of a loaded xref belong to tables of the host drawing, but list those of their own one.
+  if (owner.getHandle() == object->ownerId().getHandle()) return;
+  if (!kvdbIsListedByOwner(object->objectId())) return object->setOwnerId(owner);
+  if (listed == ListedObject::kThis && !owner.isNull()) throw KvError(eWrongOwner);
+}
+
 KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
   assertWriteEnabled(true, true);
-  m_pImpl->takeExtra(&KvDbObjectImpl::Extras::persistentReactors);
+  using Extras = KvDbObjectImpl::Extras;
+  const bool isBag = filer->filerType() == KvDbFiler::kBagFiler;
+  ListedObject listed = isBag ? ListedObject::kAny : ListedObject::kThis;
+  KvIndexedIds formerReactors = m_pImpl->takeExtra(&Extras::persistentReactors);
   while (!filer->atEOF()) {
     const int code = filer->nextItem();
     switch (code) {
-    case 0:
+    case 0: break;
     case 5:
-    case 105: break; // the file reader has processed the handle
+    case 105: // the file reader has processed the handle
+      if (isBag)
+        listed = filer->rdHandle() == m_pImpl->objectId().getHandle() ? ListedObject::kThis : ListedObject::kOther;
+      break;
     case 102: m_pImpl->dxfInGroup(filer, filer->rdString()); break;
-    case 330: setOwnerId(filer->rdObjectId()); break;
+    case 330:
+      if (!isBag)
+        setOwnerId(filer->rdObjectId());
+      else if (isDBRO())
+        takeOwner(this, filer->rdObjectId(), listed);
+      break;
     default: (void)m_pImpl->dxfReadData(filer, code, nullptr);
     }
   }
+  const bool hasReactors = !m_pImpl->extras().persistentReactors.isEmpty();
+  if (listed == ListedObject::kOther || (listed == ListedObject::kAny && !hasReactors))
+    m_pImpl->setExtra(&Extras::persistentReactors, std::move(formerReactors));
   return eOk;
 }
 
@@ -222,7 +248,8 @@ KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
 // object, or to one that belongs elsewhere.
 static bool claimExtension(const KvDbObjectId& owner, const KvDbObjectId& id) {
   const KvDbObjectPtr object = id.openObject();
-  if (object.isNull() || object->ownerId() == owner) return true;
+  if (object.isNull() || owner.isNull()) return false;
+  if (object->ownerId() == owner) return true;
   if (!object->isKindOf(KvDbDictionary::desc()) || kvdbIsListedByOwner(id)) return false;
   if (object->upgradeOpen() != eOk) return false;
   object->setOwnerId(owner);
@@ -237,7 +264,11 @@ void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
       if (!isFile || !(id.isNull() || reactors.contains(id))) reactors.append(id);
   } else if (name == L"{ACAD_XDICTIONARY") {
     for (const KvDbObjectId& id : kvdbDxfInBracedIds(filer, 360)) {
-      if (filer->filerType() == KvDbFiler::kBagFiler && !claimExtension(m_id, id)) continue;
+      if (filer->filerType() == KvDbFiler::kBagFiler) {
+        if (!claimExtension(m_id, id)) continue;
+        if (const KvDbObjectId former = extras().extDictionary; former != id)
+          kvThrowIfFailed(kvdbEraseOwned(m_id, former));
+      }
       setExtra(&Extras::extDictionary, id);
     }
   }
