@@ -204,6 +204,13 @@ TEST_F(ValueLists, CopyEntities) {
       EXPECT_EQ(copy->endPoint(), line->endPoint());
       EXPECT_EQ(copy->layer(), L"Copies");
     }
+
+  const KvDbObjectId former = line->extensionDictionary(),
+                     next = drawing->addKvDbObject(KvDbDictionary::createObject());
+  (*std::ranges::find(items, 360, [](const KvResBufPtr& item) { return item->restype(); }))->setObjectId(next);
+  EXPECT_EQ(ValueList::give(line, items), eOk);
+  EXPECT_EQ(line->extensionDictionary(), next);
+  EXPECT_TRUE(former.isErased());
 }
 
 TEST_F(ValueLists, RefuseWhatEntitiesCannotBeGiven) {
@@ -231,12 +238,6 @@ TEST_F(ValueLists, RefuseWhatEntitiesCannotBeGiven) {
       EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(target, items, drawing); }), result) << value->restype();
       EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
     }
-
-  const KvDbObjectPtr moved = openAs(line);
-  const Items items = ValueList::of(moved);
-  const auto owner = std::ranges::find(items, 330, [](const KvResBufPtr& each) { return each->restype(); });
-  (*owner)->setObjectId(drawing->getModelSpaceId());
-  EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(moved, items); }), eWrongOwner);
 }
 
 // They contain the view twice: in groups, and in extended data as older files do.

@@ -202,44 +202,40 @@ void KvDbObject::dxfOutFields(KvDbDxfFiler* filer) const {
   filer->wrObjectId(330, m_pImpl->ownerId());
 }
 
-// What lists of values say about the object itself, and not about its properties. An application copies an object by
-// giving its list to another one, which stays with its own owner and reactors.
-enum class ListedObject { kThis, kAny, kOther }; // kAny: the list contains no handle
-
-static void takeOwner(KvDbObject* object, const KvDbObjectId& owner, ListedObject listed) {
+// An application copies an object by giving its list of values to another one, which stays where its owner lists it.
+static void takeOwner(KvDbObject* object, const KvDbObjectId& owner) {
   // The records of a loaded xref belong to tables of the host drawing, but list those of their own one.
-  if (owner.getHandle() == object->ownerId().getHandle()) return;
-  if (!kvdbIsListedByOwner(object->objectId())) return object->setOwnerId(owner);
-  if (listed == ListedObject::kThis && !owner.isNull()) throw KvError(eWrongOwner);
+  if (owner.getHandle() != object->ownerId().getHandle() && !kvdbIsListedByOwner(object->objectId()))
+    object->setOwnerId(owner);
 }
 
 KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
   assertWriteEnabled(true, true);
   using Extras = KvDbObjectImpl::Extras;
   const bool isBag = filer->filerType() == KvDbFiler::kBagFiler;
-  ListedObject listed = isBag ? ListedObject::kAny : ListedObject::kThis;
   KvIndexedIds formerReactors = m_pImpl->takeExtra(&Extras::persistentReactors);
+  KvDbHandle listed; // of the object that the list of values describes
   while (!filer->atEOF()) {
     const int code = filer->nextItem();
     switch (code) {
     case 0: break;
     case 5:
     case 105: // the file reader has processed the handle
-      if (isBag)
-        listed = filer->rdHandle() == m_pImpl->objectId().getHandle() ? ListedObject::kThis : ListedObject::kOther;
+      if (isBag) listed = filer->rdHandle();
       break;
     case 102: m_pImpl->dxfInGroup(filer, filer->rdString()); break;
     case 330:
       if (!isBag)
         setOwnerId(filer->rdObjectId());
       else if (isDBRO())
-        takeOwner(this, filer->rdObjectId(), listed);
+        takeOwner(this, filer->rdObjectId());
       break;
     default: (void)m_pImpl->dxfReadData(filer, code, nullptr);
     }
   }
-  const bool hasReactors = !m_pImpl->extras().persistentReactors.isEmpty();
-  if (listed == ListedObject::kOther || (listed == ListedObject::kAny && !hasReactors))
+  // The reactors of another object stay with that. A list without a handle may be incomplete.
+  if (isBag &&
+      (listed.isNull() ? m_pImpl->extras().persistentReactors.isEmpty() : listed != m_pImpl->objectId().getHandle()))
     m_pImpl->setExtra(&Extras::persistentReactors, std::move(formerReactors));
   return eOk;
 }
