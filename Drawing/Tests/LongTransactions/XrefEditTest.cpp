@@ -32,6 +32,36 @@ protected:
     return each.name == "$HANDSEED" || each.name.find("Table(") != std::string::npos;
   }
 
+  // Aborts a transaction of the plan and one inside it, which contain an edit and other changes of the site.
+  void expectAbortsToCoverTheXref() {
+    const auto end = [this] { return openAs<KvDbLine>(room[0], KvDb::kForRead)->endPoint().x; };
+    const auto changeSite = [this](double x) {
+      site->startUndoRecord();
+      openAs<KvDbLine>(room[0])->setEndPoint({x, 0, 0});
+    };
+    changeSite(1);
+    const DrawingImage before(database), siteBefore(site);
+    database->startTransaction();
+    EXPECT_EQ(checkOut(), eOk);
+    changeSite(2);
+    EXPECT_EQ(openAs(room[1])->erase(), eOk);
+    database->startTransaction();
+    EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+    changeSite(3);
+    database->abortTransaction();
+    EXPECT_EQ(end(), 2);
+    EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+    site->writeFile(pathOf("Site"));
+    database->abortTransaction();
+    EXPECT_TRUE(sameButForTraces(before, DrawingImage(database), isChangedByMerging));
+    EXPECT_TRUE(sameButForTraces(siteBefore, DrawingImage(site), isChangedByMerging));
+    EXPECT_FALSE(site->hasRedo()); // it would be half of an edit
+    site->undo();
+    EXPECT_EQ(end(), 10);
+    site->redo();
+    EXPECT_EQ(end(), 1);
+  }
+
   KvDbDatabasePtr site;
   KvDbObjectId reference, edit;
   KvDbObjectIdArray room;
@@ -284,6 +314,15 @@ TEST_F(XrefEdit, undoIsRefusedWhileTheXrefHasOtherChanges) {
   EXPECT_EQ(line()->endPoint(), original);
 }
 
+TEST_F(XrefEdit, abortsAlsoTakeBackOtherChangesOfTheXref) {
+  expectAbortsToCoverTheXref();
+  database->startTransaction();
+  EXPECT_EQ(checkOut(), eOk);
+  site->undo(); // the application has shown the originals itself
+  database->abortTransaction();
+  EXPECT_FALSE(site->hasRedo());
+}
+
 // Applications without an undo controller can undo the last step, which may be a whole edit.
 class XrefEditWithOneStep : public XrefEdit {
 protected:
@@ -367,6 +406,8 @@ TEST_F(XrefEditWithOneStep, aTransactionOfTheHostCoversAWholeEdit) {
   expectRoom({2, 0, 0});
   EXPECT_FALSE(site->hasUndo());
 }
+
+TEST_F(XrefEditWithOneStep, abortsAlsoTakeBackOtherChangesOfTheXref) { expectAbortsToCoverTheXref(); }
 
 // Variants of dynamic blocks are anonymous blocks, which several references can show.
 TEST_F(XrefEdit, aVariantChangesOnlyForTheReferencesThatWereEdited) {

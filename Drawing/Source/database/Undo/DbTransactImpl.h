@@ -105,6 +105,10 @@ public:
     KvUInt16 m_timesDisabled;
     bool m_hadHistory;
   };
+  // --- in the drawing of an xref: the steps that it shares with its host drawing (kvdbRecordSharedStep)
+  std::unordered_set<KvInt64> sharedSteps; // the numbers of those that have not been taken back
+  KvInt64 sharedStepToUndo = 0;            // undo takes back all steps down to this one; 0 if there is none
+
   // --- erasing during undo, redo and aborts
   // An object that erases its parts in subErase would also erase those that other records have given, or will give, to
   // another object. So what subErase erases is left to the records of the parts.

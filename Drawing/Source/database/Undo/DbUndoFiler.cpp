@@ -341,6 +341,7 @@ void KvDbUndoFilerImpl::undoSteps(size_t number, const std::function<void()>& fi
   dropCutRecord();
   commitAllDiffs();
   const ReplayMark mark(this);
+  const KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(database());
   const bool wasOpen = isStepOpen();
   const KvSmartPtr<KvStreamBuf> next = newUndoStream(database()); // if the steps must be put back
   std::vector<Segment> replayed;                                  // newest first
@@ -352,7 +353,7 @@ void KvDbUndoFilerImpl::undoSteps(size_t number, const std::function<void()>& fi
       if (!isStepOpen() && !reopenStep()) break;
       replayed.push_back(openSegment());
       for (KvInt64 end = position(); isStepOpen();) end = replayRecord(end);
-    } while (replayed.size() < number || KvDbTransactImpl::getImpl(database())->isUndoingBlock());
+    } while (replayed.size() < number || impl->isUndoingBlock() || impl->sharedSteps.contains(impl->sharedStepToUndo));
     finish();
   } catch (...) {
     putBackDiffs();

@@ -5,6 +5,7 @@
 #include "DbDwgFiler.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "Host/HostReports.h"
+#include "KvScopedValue.h"
 #include "LongTransactions/DbLongTransactionImpl.h"
 #include "Undo/DatabaseRecords.h"
 #include "Undo/DbTransactImpl.h"
@@ -143,8 +144,12 @@ void writeSharedStep(KvDbDatabase* host, int code, const KvDbObjectId& block, Kv
   }
 }
 
-void numberSharedStep(KvDbDatabase* reference, KvInt64 number) {
-  if (const KvPartialRecord undo = kvdbBeginUndoRecord(reference, kUndoSharedStep)) undo->wrInt64(number);
+// Called when the step is made, and each time that it is taken back or made again.
+void toggleSharedStep(KvDbDatabase* reference, KvInt64 number) {
+  const KvPartialRecord undo = kvdbBeginUndoRecord(reference, kUndoSharedStep);
+  if (undo) undo->wrInt64(number);
+  std::unordered_set<KvInt64>& present = KvDbTransactImpl::getImpl(reference)->sharedSteps;
+  if (present.erase(number) == 0) present.insert(number);
 }
 
 // An application may have changed the drawing of the xref since, or may be changing it.
@@ -156,12 +161,24 @@ void requireNewestStep(KvDbDatabase* reference, bool isUndo, KvInt64 number, con
   throw KvError(eNotApplicable, kvdbHostOf(block->database()).formatMessage(msgXrefChangedSince, block->getName()));
 }
 
+// An abort of the host drawing cannot be refused. So it also takes back what has changed in the xref since the step.
+// Nothing of this can be redone: it would be half of an edit.
+void takeBackSharedStep(KvDbDatabase* reference, KvInt64 number) {
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(reference);
+  if (impl->sharedSteps.contains(number)) { // otherwise the application has undone it
+    const KvScopedValue target(impl->sharedStepToUndo, number);
+    reference->undo();
+  }
+  if (KvDbUndoFilerImpl* undo = impl->existingUndoFiler()) undo->redoFiler.release();
+  if (impl->sharedSteps.contains(number)) throw KvError(eNothingToUndo); // the history does not reach back so far
+}
+
 } // namespace
 
 void kvdbRecordSharedStep(KvDbDatabase* host, KvDbDatabase* reference) {
   static std::atomic<KvInt64> s_lastNumber{0};
   const KvInt64 number = ++s_lastNumber;
-  numberSharedStep(reference, number);
+  toggleSharedStep(reference, number);
   writeSharedStep(host, kUndoXrefStep, reference->xrefBlockId(), number);
 }
 
@@ -171,7 +188,7 @@ bool kvdbSharesOpenStep(KvDbDatabase* host, const KvDbDatabase* reference) {
 }
 
 void kvdbReplaySharedStep(KvDbDatabase* reference, int, KvDbDwgFiler* filer) {
-  numberSharedStep(reference, filer->rdInt64());
+  toggleSharedStep(reference, filer->rdInt64());
 }
 
 void kvdbReplayXrefStep(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
@@ -181,8 +198,10 @@ void kvdbReplayXrefStep(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
   const KvDbDatabasePtr reference(block.isNull() ? nullptr : block->xrefDatabase());
   if (reference.isNull()) return;
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(host);
   // If the edit itself fails, the transaction of the xref takes back its part.
-  if (KvDbDatabaseState::getImpl(host)->isRollingBack() && reference->numActiveTransactions() > 0) return;
+  if (state->isRollingBack() && reference->numActiveTransactions() > 0) return;
+  if (state->isRollingBack() && !state->isPerformingDbUndo()) return takeBackSharedStep(reference, number);
   requireNewestStep(reference, isUndo, number, block);
   isUndo ? reference->undo() : reference->redo();
   try { // written last: if the xref refuses, taking back the record would redo another step
