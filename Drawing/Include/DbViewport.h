@@ -311,7 +311,6 @@ public:
   // extended data with such a group changes these properties.
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
-  KvResult dxfIn(KvDbDxfFiler* filer) override;
   KvResult dxfInFields(KvDbDxfFiler* filer) override;
   void dxfOutFields(KvDbDxfFiler* filer) const override;
   KvResult dxfInFields_R12(KvDbDxfFiler* filer) override;

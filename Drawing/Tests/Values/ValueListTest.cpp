@@ -8,6 +8,7 @@
 #include "DbLine.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbObjectReactor.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DbSymUtl.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbViewport.h"
@@ -30,6 +31,21 @@ KvResBuf* itemOf(const Items& items, const KvChar* marker, int code) {
   const auto item = std::find_if(begin, items.end(), [&](const auto& each) { return each->restype() == code; });
   return items.at(static_cast<size_t>(item - items.begin()));
 }
+
+Items::iterator mviewOf(Items& items) { // the view in the extended data
+  return std::ranges::find_if(
+      items, [](const auto& item) { return item->restype() == 1000 && item->getString() == L"MVIEW"; });
+}
+
+// From the marker of the first class on, as for a new object.
+Items withoutHead(const Items& items) {
+  return Items(std::ranges::find(items, 100, [](const auto& item) { return item->restype(); }), items.end());
+}
+
+struct Notices : KvStaticRxObject<KvDbObjectReactor> {
+  void modified(const KvDbObject*) override { ++number; }
+  int number = 0;
+};
 
 class ValueLists : public TestDrawing {
 protected:
@@ -252,9 +268,70 @@ TEST_F(ValueLists, ChangeTheViewOfAViewport) {
 
   constexpr size_t kHeight = 6; // after the name "MVIEW"
   items = ValueList::of(viewport);
-  const auto name = std::ranges::find_if(
-      items, [](const auto& item) { return item->restype() == 1000 && item->getString() == L"MVIEW"; });
+  const auto name = mviewOf(items);
   name[kHeight]->setDouble(30);
   EXPECT_EQ(ValueList::give(viewport, items), eOk);
   EXPECT_EQ(viewport->viewHeight(), 30);
+}
+
+TEST_F(ValueLists, ChangeAViewportAtOnceAndKeepItsOtherExtendedData) {
+  const KvDbObjectId id = firstOf(L"AcDbViewport");
+  openAs<KvDbViewport>(id)->setSnapIsoPair(2);
+  openAs<KvDbViewport>(id)->setXData(everything::list(
+      {KvResBuf::newRb(1001, L"ACAD"), KvResBuf::newRb(1000, L"Own"), KvResBuf::newRb(1070, KvInt16(7))}));
+  Notices notices;
+  openAs(id)->addReactor(&notices);
+  for (const bool changesView : {false, true}) {
+    Items items = ValueList::of(openAs(id));
+    items.erase(mviewOf(items) + 8); // the others are in the wrong places now
+    if (changesView) itemOf(items, L"AcDbViewport", 45)->setDouble(12);
+    const KvGePoint2d center = openAs<KvDbViewport>(id)->viewCenter();
+    notices.number = 0;
+    EXPECT_EQ(ValueList::give(openAs(id), items), eOk);
+    EXPECT_EQ(notices.number, 1);
+    const KvDbViewportPtr viewport = openAs<KvDbViewport>(id);
+    EXPECT_EQ(viewport->viewCenter(), center);
+    EXPECT_EQ(viewport->viewHeight() == 12, changesView);
+    EXPECT_EQ(viewport->snapIsoPair(), 2);
+    EXPECT_EQ(viewport->xData(L"ACAD")->last()->getInt16(), 7);
+  }
+  openAs(id)->removeReactor(&notices);
+}
+
+TEST_F(ValueLists, CopyAViewportThatIsNotInADrawingYet) {
+  const KvDbViewportPtr original = openAs<KvDbViewport>(firstOf(L"AcDbViewport")), copy = KvDbViewport::createObject();
+  original->setTwistAngle(0.5);
+  EXPECT_EQ(ValueList::give(copy, withoutHead(ValueList::of(original)), drawing), eOk);
+  EXPECT_EQ(copy->viewHeight(), original->viewHeight());
+  EXPECT_EQ(copy->twistAngle(), 0.5);
+  openAs<KvDbBlockTableRecord>(original->ownerId())->appendKvDbEntity(copy);
+  EXPECT_FALSE(original->sunId().isNull());
+  EXPECT_NE(copy->sunId(), original->sunId());
+}
+
+TEST_F(ValueLists, CheckTheValuesOfAViewportLikeTheSetters) {
+  const KvDbObjectId id = firstOf(L"AcDbViewport");
+  const DrawingImage before(drawing);
+  for (const int size : {40, 41, 45}) {
+    const Items items = ValueList::of(openAs(id));
+    itemOf(items, L"AcDbViewport", size)->setDouble(0);
+    EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(openAs(id), items); }), eInvalidInput) << size;
+  }
+  Items items = ValueList::of(openAs(id));
+  itemOf(items, L"AcDbEntity", 8)->setString(L"a/b");
+  EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(openAs(id), items); }), eInvalidName);
+  itemOf(items, L"AcDbEntity", 8)->setString(L"0");
+  itemOf(items, L"AcDbViewport", 14)->setPoint3d(KvGePoint3d());
+  EXPECT_EQ(ValueList::give(openAs(id), items), eOk);
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
+
+  const KvDbCirclePtr circle = KvDbCircle::createObject();
+  circle->setRadius(20);
+  const KvDbObjectId clip = openAs<KvDbBlockTableRecord>(openAs(id)->ownerId())->appendKvDbEntity(circle);
+  const KvResBuf* const flags = itemOf(items, L"AcDbViewport", 90);
+  items.insert(std::ranges::find_if(items, [&](const auto& item) { return item.get() == flags; }),
+               KvResBuf::newRb(340, clip));
+  EXPECT_EQ(ValueList::give(openAs(id), items), eOk);
+  EXPECT_EQ(openAs<KvDbViewport>(id)->nonRectClipEntityId(), clip);
+  EXPECT_TRUE(circle->hasPersistentReactor(id)); // so that the viewport follows it
 }

@@ -319,7 +319,7 @@ public:
   void addXDataReferences(KvDbDwgFiler* filer, bool forPurge) const;
   virtual void dxfOutXData(KvDbDxfFiler* filer) const;
   // With clearFirst, removes all old data; otherwise replaces only the data of the applications that are read.
-  void dxfInXData(KvDbDxfFiler* filer, bool clearFirst);
+  virtual void dxfInXData(KvDbDxfFiler* filer, bool clearFirst);
 
   // --- conversion (see Conversion.h) and audit. Overrides call the version of their base class. Before
   // decomposeForSave is called, the undo image of the object has been written.

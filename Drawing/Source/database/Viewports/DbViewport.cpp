@@ -87,7 +87,7 @@ void KvDbViewport::setGridFollow(bool on) { writing<Impl>(this)->set(Impl::kGrid
 // --- sizes
 
 static void setViewportSize(KvDbViewport* viewport, double KvDbViewportImpl::*field, double size) {
-  if (size < 1e-50 || !std::isfinite(size)) throw KvError(eInvalidInput);
+  if (!KvDbViewportImpl::isValidSize(size)) throw KvError(eInvalidInput);
   writing<KvDbViewportImpl>(viewport)->*field = size;
 }
 

@@ -3,7 +3,6 @@
 #include "DbDatabase.h"
 #include "DbDxfFiler.h"
 #include "DbViewportImpl.h"
-#include "ResBuf.h"
 #include "Filers/DwgFields.h"
 #include "Plot/DbPlotSettingsImpl.h"
 
@@ -153,11 +152,25 @@ void dxfOutShading(KvDbDxfFiler* filer, const ViewportData& data) {
   filer->wrObjectIdOpt(361, data.m_sunId);
 }
 
+// In lists of values, sizes are checked as by KvDbViewport::setWidth, and an invalid spacing is ignored as by
+// setSnapIncrement.
+void dxfInSize(KvDbDxfFiler* filer, double& size) {
+  const double read = filer->rdDouble();
+  if (!filer->isFile() && read != size && !ViewportData::isValidSize(read)) throw KvError(eInvalidInput);
+  size = read;
+}
+
+void dxfInSnapSpacing(KvDbDxfFiler* filer, KvGeVector2d& spacing) {
+  KvGeVector2d read;
+  filer->rdVector2d(read);
+  if (filer->isFile() || (ViewportData::canSnap(read.x) && ViewportData::canSnap(read.y))) spacing = read;
+}
+
 // Both functions return false for other groups.
 bool dxfInFrame(KvDbDxfFiler* filer, int code, ViewportData& data) {
   switch (code) {
-  case 40: data.m_width = filer->rdDouble(); break;
-  case 41: data.m_height = filer->rdDouble(); break;
+  case 40: dxfInSize(filer, data.m_width); break;
+  case 41: dxfInSize(filer, data.m_height); break;
   case 68: data.m_dxfStatusField = filer->rdInt16(); break;
   case 69: data.m_dxfViewportNumber = filer->rdInt16(); break;
   default: return false;
@@ -170,14 +183,14 @@ bool dxfInView(KvDbDxfFiler* filer, int code, ViewportData& data) {
   case 10: filer->rdPoint3d(data.m_paperCenter); break;
   case 12: filer->rdPoint2d(data.m_centerPoint); break;
   case 13: filer->rdPoint2d(data.m_snapBasePoint); break;
-  case 14: filer->rdVector2d(data.m_snapIncrement); break;
+  case 14: dxfInSnapSpacing(filer, data.m_snapIncrement); break;
   case 15: filer->rdVector2d(data.m_gridIncrement); break;
   case 16: filer->rdVector3d(data.m_viewDirection); break;
   case 17: filer->rdPoint3d(data.m_target); break;
   case 42: data.m_lensLength = filer->rdDouble(); break;
   case 43: data.m_frontClip = filer->rdDouble(); break;
   case 44: data.m_backClip = filer->rdDouble(); break;
-  case 45: data.m_viewHeight = filer->rdDouble(); break;
+  case 45: dxfInSize(filer, data.m_viewHeight); break;
   case 50: data.m_snapAngle = filer->rdAngle(); break;
   case 51: data.m_viewTwist = filer->rdAngle(); break;
   case 72: data.m_circleSides = static_cast<KvUInt16>(filer->rdInt16()); break;
@@ -193,7 +206,9 @@ bool dxfInView(KvDbDxfFiler* filer, int code, ViewportData& data) {
   case 170: data.m_shadePlot = static_cast<KvDbViewport::ShadePlotType>(filer->rdInt16()); break;
   case 61: data.m_gridMajor = filer->rdInt16(); break;
   case 333: data.m_shadePlotId = filer->rdObjectId(); break;
-  default: return data.dxfInUcs(filer, code) || data.dxfInDisplay(filer, code) || data.dxfInLighting(filer, code);
+  default:
+    return data.dxfInUcs(filer, code) || data.dxfInDisplay(filer, code, data.objectId()) ||
+           data.dxfInLighting(filer, code);
   }
   return true;
 }
@@ -203,6 +218,17 @@ void switchOffByStatus(const KvDbDxfFiler* filer, ViewportData& data) {
   if (filer->isFile() && filer->database() && data.m_dxfStatusField == 0 &&
       data.ownerId() == filer->database()->getPaperSpaceId())
     data.set(ViewportData::kOff, true);
+}
+
+// Links the clip entity of a list of values, which the viewport follows from now on.
+void linkListedClip(KvDbViewport* viewport, const KvDbObjectId& before) {
+  ViewportData* data = writing<ViewportData>(viewport);
+  const KvDbObjectId listed = data->m_nonRectClipEntityId;
+  if (listed == before || ViewportData::hasClipEntityOfAnother(viewport)) return;
+  const bool isOn = viewport->isNonRectClipOn();
+  data->m_nonRectClipEntityId = before;
+  viewport->setNonRectClipEntityId(listed);
+  data->set(ViewportData::kNonRectClip, isOn && !listed.isNull());
 }
 
 } // namespace
@@ -229,20 +255,11 @@ void KvDbViewport::dxfOutFields(KvDbDxfFiler* filer) const {
   dxfOutShading(filer, *impl);
 }
 
-// Lists of values contain the view twice: in groups and in the extended data. If the groups change it, they count.
-KvResult KvDbViewport::dxfIn(KvDbDxfFiler* filer) {
-  if (filer->filerType() != KvDbFiler::kBagFiler) return KvDbEntity::dxfIn(filer);
-  Impl* impl = implOf<Impl>(this);
-  const KvResBufPtr before = impl->mview();
-  const KvResult result = KvDbEntity::dxfIn(filer);
-  if (result == eOk) impl->takeStoredMview(Impl::MviewSource::kHost, !kvdbCompareRbChains(before, impl->mview()));
-  return result;
-}
-
 KvResult KvDbViewport::dxfInFields(KvDbDxfFiler* filer) {
   Impl* impl = writing<Impl>(this);
   if (const KvResult failed = KvDbEntity::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
+  const KvDbObjectId clipBefore = impl->m_nonRectClipEntityId;
   impl->m_frozenLayers = {};
   impl->m_dxfStatusField = impl->m_dxfViewportNumber = -1;
   while (!filer->atEOF()) {
@@ -252,6 +269,7 @@ KvResult KvDbViewport::dxfInFields(KvDbDxfFiler* filer) {
     (void)impl->dxfReadData(filer, code, nullptr);
   }
   switchOffByStatus(filer, *impl);
+  if (!filer->isFile()) linkListedClip(this, clipBefore);
   return eOk;
 }
 

@@ -51,6 +51,8 @@ public:
 
   // --- place on the device, where the matrix places the paper
   static KvGsDCRectDouble placeOnDevice(const KvDbViewport* viewport, const KvGeMatrix3d& paperToDevice);
+  // A copy has the clip entity of its original, unless that was copied too.
+  static bool hasClipEntityOfAnother(const KvDbViewport* viewport);
   // Null if the viewport is a plain rectangle, also because the layer of its clip entity is frozen.
   static KvDbObjectId activeClipEntity(const KvDbViewport* viewport);
 
@@ -65,6 +67,7 @@ public:
   static void correctOverallGsView(KvGsView* view, const KvDbViewport* viewport);
   static void ensureSun(KvDbViewport* viewport); // no effect if the class of suns is not available
 
+  static bool isValidSize(double size) { return size >= 1e-50 && std::isfinite(size); }
   void freezeLayers(const KvDbObjectIdArray& layers); // adds those that are not frozen yet
   KvStoredCamera camera() const;
 
@@ -76,10 +79,11 @@ public:
   using KvDbEntityImpl::hasXData;
   bool hasXData(KvDb::DwgVersion version, int filerType) const override;
   void dxfOutXData(KvDbDxfFiler* filer) const override;
-  enum class MviewSource { kHost, kFile }; // for kFile, sizes are checked, and the layers are added to the frozen ones
+  void dxfInXData(KvDbDxfFiler* filer, bool clearFirst) override;
+  // For kFile, sizes are checked, and the layers are added to the frozen ones. kList ignores a damaged group.
+  enum class MviewSource { kHost, kList, kFile };
   void storeMview();
-  void takeStoredMview(MviewSource source, bool isOutdated = false); // an outdated view is only removed
-  KvResBufPtr mview() const;                                         // the group, to compare views
+  void takeStoredMview(MviewSource source);
 
   static constexpr int kLastVersionWithoutViewports = 13; // AC1006
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
@@ -106,4 +110,7 @@ public:
   bool m_layoutAddPending = false;                         // switched on while the layout did not list it
   bool m_clipLinkPending = false; // the clip entity was set before the viewport was in a drawing
   KvGsView* m_gsView = nullptr;
+
+private:
+  KvResBufPtr m_viewBeforeList; // while a list of values is read
 };

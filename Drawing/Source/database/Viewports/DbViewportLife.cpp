@@ -52,8 +52,9 @@ void eraseOrRestoreClipEntity(const KvDbViewport* viewport) {
   if (!entity.isNull()) (void)entity->erase(viewport->isErased()); // an overrule may refuse this
 }
 
-// A copy has the clip entity of its original, unless that was copied too.
-bool hasClipEntityOfAnother(const KvDbViewport* viewport) {
+} // namespace
+
+bool KvDbViewportImpl::hasClipEntityOfAnother(const KvDbViewport* viewport) {
   const KvDbObjectId id = viewport->nonRectClipEntityId();
   if (viewport->isKvDbObjectIdsInFlux()) return false; // the copy of the clip entity is not known yet
   const KvDbObjectPtr entity = id.openObject(KvDb::kForRead, true);
@@ -64,6 +65,8 @@ bool hasClipEntityOfAnother(const KvDbViewport* viewport) {
       return true;
   return false;
 }
+
+namespace {
 
 // Closing must not throw: a clip entity that cannot be linked is removed.
 void linkClipEntity(KvDbViewport* viewport) {
@@ -103,7 +106,7 @@ void KvDbViewport::subClose() {
   if (!isWriteEnabled() || impl->m_isGettingSun || !kvdbIsOrdinaryChange(this)) return;
   if (ownerId() == database()->getModelSpaceId()) return;
   if (std::exchange(impl->m_clipLinkPending, false)) linkClipEntity(this);
-  if (hasClipEntityOfAnother(this)) setNonRectClipEntityId(KvDbObjectId());
+  if (Impl::hasClipEntityOfAnother(this)) setNonRectClipEntityId(KvDbObjectId());
   if (isEraseStatusToggled()) eraseOrRestoreClipEntity(this);
   if (isErased()) {
     if (isEraseStatusToggled() && isInCurrentLayout(this)) KvDbLayoutImpl::viewportErased(this);

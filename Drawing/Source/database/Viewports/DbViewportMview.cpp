@@ -77,16 +77,18 @@ private:
 
 class MviewReader {
 public:
-  // Reads all valid values. Returns the items that follow the group, or null if the group is damaged.
+  // Returns the items that follow the group. If the group is damaged, reads the values before the fault, and returns
+  // null; in lists of values, ignores the group alone.
   static KvResBufPtr read(KvResBuf* key, KvDbViewportImpl& data, MviewSource source, bool layersByHandle) {
     MviewReader items(key, source);
     try {
+      if (source == MviewSource::kList) items.check();
       mviewItems(data, items);
       items.layers(data, layersByHandle);
       items.closingBrace();
       items.closingBrace();
     } catch (const KvError_InvalidResBuf&) {
-      return nullptr;
+      return source == MviewSource::kList ? afterBraces(key->next()) : nullptr;
     }
     return items.m_pNext;
   }
@@ -96,13 +98,13 @@ public:
   void version() { take(1070); }
   void height(double& value) {
     const double read = take(1040)->getDouble();
-    if (std::isfinite(read) && (read > 1e-10 || m_source == MviewSource::kHost)) value = read;
+    if (std::isfinite(read) && (read > 1e-10 || m_source != MviewSource::kFile)) value = read;
   }
   void spacing(KvGeVector2d& value) {
     KvGeVector2d read;
     (*this)(read.x, read.y);
     const auto isTaken = [this](double side) {
-      return std::isfinite(side) && (m_source == MviewSource::kHost ? std::fabs(side) : side) > 1e-10;
+      return std::isfinite(side) && (m_source == MviewSource::kFile ? side : std::fabs(side)) > 1e-10;
     };
     if (isTaken(read.x) && isTaken(read.y)) value = read;
   }
@@ -113,6 +115,11 @@ public:
 
 private:
   MviewReader(const KvResBuf* key, MviewSource source) : m_pNext(key->next()), m_source(source) {}
+  void check() const { // if an item is missing, the others would get into the wrong places
+    KvDbViewportImpl ignored;
+    MviewReader items(*this);
+    mviewItems(ignored, items);
+  }
   bool nextIs(int code) const { return !m_pNext.isNull() && m_pNext->restype() == code; }
   KvResBufPtr take(int code) {
     if (!nextIs(code)) throw KvError_InvalidResBuf();
@@ -133,7 +140,7 @@ private:
       const KvDbObjectId id = byHandle ? drawing->getKvDbObjectId(name->getHandle()) : table->getAt(name->getString());
       if (!id.isErased()) frozen.append(id);
     }
-    if (m_source == MviewSource::kHost) data.m_frozenLayers = {};
+    if (m_source != MviewSource::kFile) data.m_frozenLayers = {};
     data.freezeLayers(frozen);
   }
 
@@ -142,16 +149,23 @@ private:
     if (take(1002)->getString() != L"}") throw KvError_InvalidResBuf();
   }
 
+  // The first item after the last brace. The group itself contains no texts.
+  static KvResBufPtr afterBraces(KvResBufPtr item) {
+    KvResBufPtr rest;
+    for (; !item.isNull() && item->restype() != 1000; item = item->next())
+      if (item->restype() == 1002) rest = item->next();
+    return rest.isNull() ? item : rest;
+  }
+
   KvResBufPtr m_pNext;
   const MviewSource m_source;
 };
 
-// Removes the group of the viewport from the list and stores its values in `data`. Returns false if there is no group.
-bool takeMview(KvResBufPtr& list, KvDbObject* viewport, KvDbViewportImpl& data, MviewSource source,
-               bool layersByHandle) {
+// Removes the group from the list and stores its values in the viewport. Returns false if there is no group.
+bool takeMview(KvResBufPtr& list, KvDbViewportImpl& data, MviewSource source, bool layersByHandle) {
   KvResBufPtr key, previous;
   if (!kvdbFindKeyedResBuf(list, key, previous, kMviewKey, 1000)) return false;
-  viewport->assertWriteEnabled();
+  if (data.isDBRO()) data.getObject()->assertWriteEnabled();
   const KvResBufPtr rest = MviewReader::read(key, data, source, layersByHandle);
   if (previous.isNull())
     list = rest;
@@ -183,7 +197,7 @@ void KvDbViewportImpl::setXData(const KvResBuf* chain, bool treatLayerNameAsHand
   const KvResBufPtr head = KvResBuf::newRb();
   for (KvResBufPtr last = head; chain; chain = chain->next()) last = last->setNext(KvResBufPtr(chain->clone()));
   KvResBufPtr list = head->next();
-  takeMview(list, getObject(), *this, MviewSource::kHost, treatLayerNameAsHandle);
+  takeMview(list, *this, MviewSource::kHost, treatLayerNameAsHandle);
   if (!list.isNull()) KvDbEntityImpl::setXData(list, treatLayerNameAsHandle, maxSize, appsAsIds, false);
 }
 
@@ -196,6 +210,20 @@ void KvDbViewportImpl::dxfOutXData(KvDbDxfFiler* filer) const {
   for (KvResBufPtr item = xData(nullptr, false); !item.isNull(); item = item->next()) filer->writeRb(item);
 }
 
+// Lists of values contain the view twice: in groups and in the extended data. If the groups change it, they count.
+void KvDbViewportImpl::dxfInXData(KvDbDxfFiler* filer, bool clearFirst) {
+  const bool isList = filer->filerType() == KvDbFiler::kBagFiler;
+  if (isList && clearFirst) m_viewBeforeList = MviewWriter::write(*this, true); // the groups follow
+  KvDbEntityImpl::dxfInXData(filer, clearFirst);
+  if (!isList || clearFirst) return;
+  const KvResBufPtr before = std::exchange(m_viewBeforeList, nullptr), listed = MviewWriter::write(*this, true);
+  takeStoredMview(MviewSource::kList);
+  if (kvdbCompareRbChains(before, listed)) return;
+  const KvUInt16 snapIsoPair = m_snapIsoPair; // has no group, and comes from the extended data
+  MviewReader::read(listed, *this, MviewSource::kList, true);
+  m_snapIsoPair = snapIsoPair;
+}
+
 // --- for files
 
 void KvDbViewportImpl::storeMview() {
@@ -205,12 +233,7 @@ void KvDbViewportImpl::storeMview() {
   KvDbEntityImpl::setXData(list, false, kLargestStoredMview, false, false);
 }
 
-void KvDbViewportImpl::takeStoredMview(MviewSource source, bool isOutdated) {
+void KvDbViewportImpl::takeStoredMview(MviewSource source) {
   KvResBufPtr list = KvDbEntityImpl::xData(regAppAcadName, false);
-  KvDbViewportImpl outdated;
-  if (!takeMview(list, getObject(), isOutdated ? outdated : *this, source, false)) return;
-  if (isOutdated) m_snapIsoPair = outdated.m_snapIsoPair; // which has no group of its own
-  KvDbEntityImpl::setXData(list, false, kLargestStoredMview, false, false);
+  if (takeMview(list, *this, source, false)) KvDbEntityImpl::setXData(list, false, kLargestStoredMview, false, false);
 }
-
-KvResBufPtr KvDbViewportImpl::mview() const { return MviewWriter::write(*this, true); }

@@ -119,7 +119,8 @@ KvResult View::dxfInFields(KvDbDxfFiler* filer) {
     case 73: impl->m_isCameraPlottable = filer->rdInt16() != 0; break;
     case 334: impl->m_liveSectionId = filer->rdObjectId(); break;
     default:
-      if (!impl->dxfInOldGroup(filer, code) && !impl->dxfInUcs(filer, code) && !impl->dxfInDisplay(filer, code))
+      if (!impl->dxfInOldGroup(filer, code) && !impl->dxfInUcs(filer, code) &&
+          !impl->dxfInDisplay(filer, code, objectId()))
         filer->reportUnknownGroup();
     }
   }

@@ -188,8 +188,8 @@ KvResult Tile::dxfInFields(KvDbDxfFiler* filer) {
     case 61: impl->m_gridMajor = filer->rdInt16(); break;
     case 65: impl->m_ucsFlag = filer->rdInt16() == 1; break;
     default:
-      if (!impl->dxfInOldGroup(filer, code) && !impl->dxfInUcs(filer, code) && !impl->dxfInDisplay(filer, code) &&
-          !impl->dxfInLighting(filer, code))
+      if (!impl->dxfInOldGroup(filer, code) && !impl->dxfInUcs(filer, code) &&
+          !impl->dxfInDisplay(filer, code, objectId()) && !impl->dxfInLighting(filer, code))
         filer->reportUnknownGroup();
     }
   }

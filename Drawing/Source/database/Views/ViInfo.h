@@ -68,9 +68,10 @@ struct KvViInfo : KvUCSInfo {
   // --- writing and reading. The first is the common part of table records in DWG files. It does not contain the
   // height, the grid, the shade plot and the UCS.
   void fileFields(KvDwgFields file);
-  void fileNewParts(KvDwgFields file);               // only for undo
-  void fileLighting(KvDwgFields file);               // from default lighting to the ambient colour
-  bool dxfInDisplay(KvDbDxfFiler* filer, int code);  // 281, 332, 348, 361; returns false for others
+  void fileNewParts(KvDwgFields file); // only for undo
+  void fileLighting(KvDwgFields file); // from default lighting to the ambient colour
+  // 281, 332, 348, 361; returns false for others. A list of values cannot give the owner the sun of another object.
+  bool dxfInDisplay(KvDbDxfFiler* filer, int code, const KvDbObjectId& owner);
   bool dxfInLighting(KvDbDxfFiler* filer, int code); // 292, 282, 141, 142, 63
   void dxfOutLighting(KvDbDxfFiler* filer) const;
 

@@ -44,12 +44,19 @@ void KvViInfo::fileLighting(KvDwgFields file) {
 
 // --- DXF
 
-bool KvViInfo::dxfInDisplay(KvDbDxfFiler* filer, int code) {
+static bool isSunOfAnother(const KvDbObjectId& id, const KvDbObjectId& owner) {
+  const KvDbObjectPtr sun = id.openObject();
+  return !sun.isNull() && sun->ownerId() != owner;
+}
+
+bool KvViInfo::dxfInDisplay(KvDbDxfFiler* filer, int code, const KvDbObjectId& owner) {
   switch (code) {
   case 281: setRenderMode(static_cast<KvDb::RenderMode>(filer->rdUInt8())); break;
   case 332: m_backgroundId = filer->rdObjectId(); break;
   case 348: m_visualStyleId = filer->rdObjectId(); break;
-  case 361: m_sunId = filer->rdObjectId(); break;
+  case 361:
+    if (const KvDbObjectId sun = filer->rdObjectId(); filer->isFile() || !isSunOfAnother(sun, owner)) m_sunId = sun;
+    break;
   default: return false;
   }
   return true;
