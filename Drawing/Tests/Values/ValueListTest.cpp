@@ -335,3 +335,27 @@ TEST_F(ValueLists, CheckTheValuesOfAViewportLikeTheSetters) {
   EXPECT_EQ(openAs<KvDbViewport>(id)->nonRectClipEntityId(), clip);
   EXPECT_TRUE(circle->hasPersistentReactor(id)); // so that the viewport follows it
 }
+
+TEST_F(ValueLists, LeaveALayoutItsBlockAndItsViewports) {
+  const KvDbObjectId model = layoutOf(L"Model"), sheet = layoutOf(L"Layout1"), other = layoutOf(L"Layout2");
+  for (const KvDbObjectId& id : {model, sheet}) { // also with the list of another layout
+    const Items items = ValueList::of(openAs(other));
+    itemOf(items, L"AcDbLayout", 1)->setString(openAs<KvDbLayout>(id)->getLayoutName());
+    EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(openAs(id), withoutHead(items)); }), eBlockConflict);
+    itemOf(items, L"AcDbLayout", 330)->setHandle(openAs<KvDbLayout>(id)->getBlockTableRecordId().getHandle());
+    itemOf(items, L"AcDbLayout", 11)->setPoint3d({700, 500, 0});
+    EXPECT_EQ(ValueList::give(openAs(id), withoutHead(items)), eOk);
+    KvDbAuditInfo audit;
+    openAs(id)->audit(&audit);
+    EXPECT_EQ(audit.numErrors(), 0);
+  }
+  EXPECT_EQ(drawing->getLIMMAX(), KvGePoint2d(700, 500));
+
+  const KvDbObjectIdArray viewports = openAs<KvDbLayout>(sheet)->getViewportArray();
+  for (const KvDbObjectId& viewport : viewports) {
+    const Items items = ValueList::of(openAs(sheet));
+    itemOf(items, L"AcDbLayout", 331)->setHandle(viewport.getHandle());
+    EXPECT_EQ(ValueList::give(openAs(sheet), items), eOk);
+    EXPECT_EQ(openAs<KvDbLayout>(sheet)->activeViewportId(), viewport);
+  }
+}

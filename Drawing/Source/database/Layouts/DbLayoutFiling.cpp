@@ -1,4 +1,5 @@
 #include "DbDatabase.h"
+#include "DbDictionary.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbLayoutImpl.h"
@@ -23,7 +24,7 @@ void setLayoutFlags(KvDbLayoutImpl& it, KvInt16 flags) {
 // and comes from and is passed to the viewport table.
 KvDbObjectId takeActiveViewport(const KvDbLayoutImpl& it, const KvDbFiler* filer, const KvDbObjectId& id) {
   const KvDbDatabase* database = filer->database();
-  if (id.isNull() || !filer->isFile() || !database || it.m_PaperSpaceId != database->getModelSpaceId()) return id;
+  if (id.isNull() || !database || it.m_PaperSpaceId != database->getModelSpaceId()) return id;
   const KvDbViewportTablePtr tiles = database->getViewportTableId().openObject();
   if (filer->dwgVersion() > KvDb::vAC18 && !tiles.isNull() && !id.isErased() && tiles->has(id) &&
       tiles->upgradeOpen() == eOk)
@@ -147,10 +148,45 @@ static void takeName(KvDbLayout* layout, const KvString& name, const KvDbDxfFile
     layout->setLayoutName(name);
 }
 
+// --- lists of values, which may come from another layout
+
+// A layout keeps its block. Throws eBlockConflict for another one.
+static void takeListedBlock(KvDbLayout* layout, const KvDbObjectId& block) {
+  if (block == layout->getBlockTableRecordId()) return;
+  const KvDbDictionaryPtr layouts =
+      layout->isDBRO() ? layout->database()->getLayoutDictionaryId(false).openObject() : nullptr;
+  if (!layouts.isNull() && layouts->has(layout->objectId()) &&
+      !(layout->getBlockTableRecordId().isErased() && kvdbIsBlockFor(block, layout->objectId(), layouts)))
+    throw KvError(eBlockConflict);
+  layout->setBlockTableRecordId(block);
+}
+
+// Ignores a viewport that the layout does not have.
+static void activateListed(KvDbLayout* layout, const KvDbObjectId& viewport) {
+  if (viewport == layout->activeViewportId()) return;
+  if (!reading<KvDbLayoutImpl>(layout)->holdsModelSpace()) {
+    if (layout->getViewportArray().contains(viewport)) layout->setActiveViewportId(viewport);
+  } else if (const KvDbViewportTablePtr tiles = layout->database()->getViewportTableId().safeOpenObject();
+             tiles->has(viewport)) {
+    kvThrowIfFailed(tiles->upgradeOpen());
+    tiles->SetActiveViewport(viewport);
+  }
+}
+
+// Also sets the variables of the drawing that the layout shares, as its functions do.
+static void shareListed(KvDbLayout* layout, const KvLayoutValues& before) {
+  const KvLayoutValues listed = *reading<KvDbLayoutImpl>(layout);
+#define KV_LAYOUT_VARIABLE(N, field)                                                                                   \
+  if (listed.field != before.field) layout->set##N(listed.field);
+#include "LayoutVariables.def"
+  if (listed.m_psLtScale != before.m_psLtScale) layout->setPSLTSCALE(listed.m_psLtScale);
+}
+
 KvResult KvDbLayout::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbPlotSettings::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
   Impl& it = *writing<Impl>(this);
+  const KvLayoutValues before = it;
   KvDbObjectId active;
   while (!filer->atEOF()) {
     switch (filer->nextItem()) {
@@ -168,14 +204,25 @@ KvResult KvDbLayout::dxfInFields(KvDbDxfFiler* filer) {
     case 17: filer->rdVector3d(it.m_ucsYAxis); break;
     case 76: it.m_orthoView = static_cast<KvDb::OrthographicView>(filer->rdInt16()); break;
     case 146: it.m_elevation = filer->rdDouble(); break;
-    case 330: it.m_PaperSpaceId = filer->rdObjectId(); break;
+    case 330:
+      if (const KvDbObjectId block = filer->rdObjectId(); filer->isFile())
+        it.m_PaperSpaceId = block;
+      else
+        takeListedBlock(this, block);
+      break;
     case 331: active = filer->rdObjectId(); break;
     case 345: it.m_namedUcsId = filer->rdObjectId(); break;
     case 346: it.m_baseUcsId = filer->rdObjectId(); break;
     default: filer->reportUnknownGroup();
     }
   }
-  it.setListsStale(takeActiveViewport(it, filer, active));
-  if (filer->isFile()) it.buildListsFromDXF();
+  if (filer->isFile()) {
+    it.setListsStale(takeActiveViewport(it, filer, active));
+    it.buildListsFromDXF();
+  } else {
+    it.m_plotLayoutFlags = it.effectivePlotFlags();
+    activateListed(this, active);
+    shareListed(this, before);
+  }
   return eOk;
 }
