@@ -359,3 +359,12 @@ TEST_F(ValueLists, LeaveALayoutItsBlockAndItsViewports) {
     EXPECT_EQ(openAs<KvDbLayout>(sheet)->activeViewportId(), viewport);
   }
 }
+
+TEST_F(ValueLists, KeepTheExtendedDataOfAUcsWithRepairedAxes) {
+  const KvDbObjectPtr ucs = openAs(firstOf(L"AcDbUCSTableRecord"));
+  ucs->setXData(everything::list({KvResBuf::newRb(1001, L"SURVEY"), KvResBuf::newRb(1070, KvInt16(7))}));
+  const Items items = ValueList::of(ucs);
+  itemOf(items, L"AcDbUCSTableRecord", 11)->setPoint3d({2, 0, 0});
+  EXPECT_EQ(ValueList::give(ucs, items), eInvalidInput);
+  EXPECT_TRUE(ucs->hasXData(L"SURVEY"));
+}

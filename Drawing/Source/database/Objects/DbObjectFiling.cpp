@@ -169,7 +169,7 @@ KvResult KvDbObject::dxfIn(KvDbDxfFiler* filer) {
     assertWriteEnabled(true, true);
     if (isBag) m_pImpl->dxfInXData(filer, true);
     read = filer->dwgVersion() > KvDb::vAC12 ? dxfInFields(filer) : dxfInFields_R12(filer);
-    if (read == eOk) m_pImpl->dxfInXData(filer, !isBag);
+    if (read == eOk || isBag) m_pImpl->dxfInXData(filer, !isBag);
   };
   if (isBag && m_pImpl->isDBRO()) {
     assertWriteEnabled(false, false);
