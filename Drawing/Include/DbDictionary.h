@@ -71,6 +71,7 @@ public:
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
+  KvResult dxfIn(KvDbDxfFiler* filer) override;
   KvResult dxfInFields(KvDbDxfFiler* filer) override;
   void dxfOutFields(KvDbDxfFiler* filer) const override;
   void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override;

@@ -12,6 +12,8 @@
 #include "DbSymUtl.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbViewport.h"
+#include "DbXrecord.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DrawingWithEverything.h"
 #include "SameDrawings.h"
 #include "KvScopedValue.h"
@@ -168,6 +170,53 @@ TEST_F(ValueLists, NotifyReactorsOnceWhenTheObjectCloses) {
     EXPECT_EQ(reactor.typeface, id.objectClass() == KvDbTextStyleTableRecord::desc() ? L"Times" : L"");
     openAs(id, KvDb::kForRead)->removeReactor(&reactor);
   }
+// Objects are given as the entries of a dictionary: a name and an id each.
+TEST_F(ValueLists, ChangeEntriesLikeTheFunctionsOfADictionary) {
+  const KvDbDictionaryPtr root = openAs<KvDbDictionary>(drawing->getNamedObjectsDictionaryId()),
+                          notes = KvDbDictionary::createObject();
+  root->setAt(L"NOTES", notes);
+  const auto newNote = [&] { return drawing->addKvDbObject(KvDbXrecord::createObject()); };
+  const KvDbObjectId a = newNote(), b = newNote(), c = newNote(), sheet = layoutOf(L"Layout1");
+  const auto give = [&](KvDbDictionary* to, const std::vector<std::pair<KvString, KvDbObjectId>>& entries) {
+    Items items = ValueList::of(to);
+    std::erase_if(items, [](const auto& item) { return item->restype() == 3 || item->restype() == 350; });
+    for (const auto& [name, id] : entries) {
+      items.push_back(KvResBuf::newRb(3, name));
+      items.push_back(KvResBuf::newRb(350));
+      items.back()->setObjectId(id);
+    }
+    return errorCodeOf([&] { EXPECT_EQ(ValueList::give(to, items, drawing), eOk); });
+  };
+  EXPECT_EQ(give(notes, {{L"a", a}, {L"b", b}, {L"*", c}}), eOk);
+  EXPECT_EQ(give(notes, {{L"a", b}, {L"b", a}, {L"*A1", c}}), eOk);
+  EXPECT_EQ(notes->getAt(L"a"), b);
+  EXPECT_EQ(notes->getAt(L"*A1"), c);
+  EXPECT_EQ(a->ownerId(), notes->objectId());
+  EXPECT_TRUE(openAs(a)->hasPersistentReactor(notes->objectId()));
+
+  const DrawingImage before(drawing);
+  const struct {
+    KvString name;
+    KvDbObjectId id;
+    KvResult result;
+  } kRefused[] = {
+      {L"A", newNote(), eDuplicateKey},        {L"again", b, eDuplicateKey}, {L"", a, eEmptyName},
+      {L"new", KvDbObjectId(), eNullObjectId}, {L"new", sheet, eWrongOwner}, {L"new", root->objectId(), eWrongOwner}};
+  for (const auto& [name, id, result] : kRefused)
+    EXPECT_EQ(give(notes, {{L"a", b}, {name, id}}), result) << name.toUtf8();
+  EXPECT_EQ(give(KvDbDictionaryPtr(KvDbDictionary::createObject()), {{L"a", b}}), eWrongOwner);
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
+
+  const KvDbDictionaryPtr layouts = openAs<KvDbDictionary>(drawing->getLayoutDictionaryId(false));
+  EXPECT_EQ(give(layouts, {{L"Model", layoutOf(L"Model")}, {L"Layout2", sheet}, {L"Layout1", layoutOf(L"Layout2")}}),
+            eOk);
+  EXPECT_EQ(openAs<KvDbLayout>(sheet)->getLayoutName(), L"Layout2");
+  EXPECT_EQ(give(notes, {{L"b", newNote()}}), eOk);
+  EXPECT_TRUE(a.isErased()); // replaced
+  EXPECT_FALSE(b.isErased());
+  KvDbAuditInfo audit;
+  drawing->auditDatabase(&audit);
+  EXPECT_EQ(audit.numErrors(), 0);
 }
 
 TEST_F(ValueLists, CannotChangeWhatIsNotInterpreted) {

@@ -10,6 +10,7 @@
 #include "KvPath.h"
 #include "Objects/ReferenceCheck.h"
 #include "Tables/OwnerListing.h"
+#include "Undo/AllOrNothing.h"
 #include "Undo/DbTransactImpl.h"
 #include "DbDwgFiler.h"
 #include <algorithm>
@@ -287,16 +288,39 @@ void KvDbDictionary::dxfOutFields(KvDbDxfFiler* filer) const {
   }
 }
 
+// A list of values changes the entries like the functions of the dictionary do.
+KvResult KvDbDictionary::dxfIn(KvDbDxfFiler* filer) {
+  if (filer->filerType() != KvDbFiler::kBagFiler) return KvDbObject::dxfIn(filer);
+  KvResult read = eOk;
+  kvdbUnlessRefused(isDBRO() ? database() : nullptr, [&] {
+    Impl* impl = implOf<Impl>(this);
+    const std::vector<KvDbDictItem> former = impl->m_items;
+    if (read = KvDbObject::dxfIn(filer); read != eOk) return;
+    const std::vector<KvDbDictItem> listed = impl->m_items;
+    impl->clear();
+    for (const KvDbDictItem& item : former) impl->append(item.key, item.val);
+    Impl::change(this, listed);
+  });
+  return read;
+}
+
 KvResult KvDbDictionary::dxfInFields(KvDbDxfFiler* pFiler) {
   if (const KvResult failed = KvDbObject::dxfInFields(pFiler); failed != eOk) return failed;
   if (!pFiler->enterSubclass(desc()->name())) return eOk;
   Impl* impl = implOf<Impl>(this);
-  impl->m_anonymousNames = 0;
+  const bool isFile = pFiler->isFile();
+  if (isFile) impl->m_anonymousNames = 0;
   impl->clear();
   KvString name;
+  const auto checkUsed = [&] { // in files, a name without an object is harmless
+    if (!isFile && !name.isEmpty()) throw KvError(eNullEntry, name);
+  };
   while (!pFiler->atEOF()) {
     switch (pFiler->nextItem()) {
-    case 3: name = impl->checkAnonym(pFiler->rdString()); break;
+    case 3:
+      checkUsed();
+      name = isFile ? impl->checkAnonym(pFiler->rdString()) : pFiler->rdString();
+      break;
     case 280: impl->m_isHard = pFiler->rdInt8() != 0; break;
     case 281: impl->m_mergeStyle = static_cast<KvDb::DuplicateRecordCloning>(pFiler->rdUInt8()); break;
     case 350:
@@ -304,5 +328,6 @@ KvResult KvDbDictionary::dxfInFields(KvDbDxfFiler* pFiler) {
     default: pFiler->reportUnknownGroup();
     }
   }
+  checkUsed();
   return eOk;
 }

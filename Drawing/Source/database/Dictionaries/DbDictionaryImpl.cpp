@@ -6,8 +6,11 @@
 #include "Database/DbDatabaseState.h"
 #include "Database/DbMutexPool.h"
 #include "DbDwgFiler.h"
+#include "DbLayout.h"
 #include "Objects/ReferenceCheck.h"
+#include "Tables/OwnerListing.h"
 #include <algorithm>
+#include <set>
 
 // --- entries
 
@@ -220,6 +223,38 @@ bool KvDbDictionaryImpl::rename(KvDbDictionary* dictionary, const KvString& oldK
   impl->noteFree(item.key);
   impl->m_sorted = sorted;
   return true;
+}
+
+// Entries that stay are not examined, since files may contain any. An object that another one lists stays there.
+void KvDbDictionaryImpl::change(KvDbDictionary* dictionary, const std::vector<KvDbDictItem>& listed) {
+  KvDbDictionaryImpl* impl = implOf<KvDbDictionaryImpl>(dictionary);
+  using Entries = std::set<std::pair<KvString, KvDbStub*>>;
+  const auto entriesOf = [](const std::vector<KvDbDictItem>& items) {
+    Entries entries;
+    for (const KvDbDictItem& item : items) entries.emplace(item.key, item.val);
+    return entries;
+  };
+  const Entries before = entriesOf(impl->m_items), after = entriesOf(listed);
+  std::vector<KvDbDictItem> removed;
+  for (size_t place = 0; place < impl->m_items.size(); ++place) {
+    const KvDbDictItem item = impl->m_items[place];
+    if (item.val.isErased() || after.contains({item.key, item.val})) continue;
+    removed.push_back(item);
+    remove(dictionary, KvInt64(place));
+  }
+  for (const KvDbDictItem& item : listed) {
+    if (before.contains({item.key, item.val})) continue;
+    if (dictionary->has(item.key) || dictionary->has(item.val)) throw KvError(eDuplicateKey, item.key);
+    const KvDbObjectId id = kvdbCheckedReference(dictionary, item.val, KvDbObject::desc());
+    const KvDbObjectPtr entry = id.safeOpenObject(KvDb::kForWrite);
+    if (kvdbIsListedByOwner(id)) throw KvError(eWrongOwner, item.key);
+    if (item.key.isEmpty() && entry->ownerId() == dictionary->objectId()) throw KvError(eEmptyName); // as in setName
+    dictionary->setAt(item.key, entry);
+    if (const KvDbLayoutPtr layout = KvDbLayout::cast(entry); !layout.isNull() && layout->getLayoutName() != item.key)
+      layout->setLayoutName(item.key);
+  }
+  for (const KvDbDictItem& item : removed) // if an overrule refuses this, the object stays outside the dictionary
+    if (dictionary->has(item.key) && !dictionary->has(item.val)) (void)kvdbEraseOwned(dictionary->objectId(), item.val);
 }
 
 void KvDbDictionaryImpl::eraseEntry(KvDbDictionary* dictionary, const KvString& key) {

@@ -77,6 +77,7 @@ private:
   static void replace(KvDbDictionary* dictionary, size_t place, const KvDbObjectId& id);
   static void remove(KvDbDictionary* dictionary, KvInt64 place);
   static bool rename(KvDbDictionary* dictionary, const KvString& oldKey, const KvString& newKey);
+  static void change(KvDbDictionary* dictionary, const std::vector<KvDbDictItem>& listed); // into these entries
 
   std::vector<KvDbDictItem> m_items;
   KvErasedRow m_erased;
