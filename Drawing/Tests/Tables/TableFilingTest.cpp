@@ -102,9 +102,11 @@ TEST_F(TableFiling, comesBackFromDxf) {
 }
 
 TEST_F(TableFiling, leavesOutDxfRecordsThatItCannotTake) {
-  const auto read = [&](KvDb::DwgVersion version, std::initializer_list<std::pair<const KvChar*, KvInt16>> records) {
+  const auto read = [&](KvDb::DwgVersion version, std::initializer_list<std::pair<const KvChar*, KvInt16>> records,
+                        KvDbFiler::FilerType type = KvDbFiler::kFileFiler) {
     DxfTape dxf(database);
     dxf.tape.version = version;
+    dxf.tape.type = type;
     dxf.tape.put(0, KvString(L"TABLE"));
     if (version > KvDb::vAC12) dxf.tape.put(100, KvString(L"AcDbSymbolTable"));
     for (const auto& [name, flags] : records) {
@@ -125,6 +127,7 @@ TEST_F(TableFiling, leavesOutDxfRecordsThatItCannotTake) {
   };
   EXPECT_EQ(read(KvDb::vAC15, {{L"A", 1}, {L"a", 2}, {L"", 3}, {L"B", 4}}), "A1 B4 Name a is in use; Name is empty; 2");
   EXPECT_EQ(read(KvDb::vAC12, {{L"A", 1}, {L"a", 2}, {L"B", 4}}), "a2 B4 0") << "the last one wins";
+  EXPECT_EQ(read(KvDb::vAC15, {{L"A", 1}, {L"B", 4}}, KvDbFiler::kBagFiler), "A1 B4 0") << "a list with a controller";
 
   DxfTape broken(database);
   for (const KvChar* text :

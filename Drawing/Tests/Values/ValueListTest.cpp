@@ -9,6 +9,7 @@
 #include "DbLinetypeTableRecord.h"
 #include "DbObjectReactor.h"
 #include "DbRoot/KvAuditInfo.h"
+#include "DbMaterial.h"
 #include "DbSymUtl.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbViewport.h"
@@ -21,6 +22,7 @@
 #include "ValueList.h"
 #include <functional>
 #include <map>
+#include <limits>
 
 namespace {
 
@@ -217,6 +219,45 @@ TEST_F(ValueLists, ChangeEntriesLikeTheFunctionsOfADictionary) {
   KvDbAuditInfo audit;
   drawing->auditDatabase(&audit);
   EXPECT_EQ(audit.numErrors(), 0);
+}
+
+TEST_F(ValueLists, RenameMaterialsWithTheirEntries) {
+  const KvDbDictionaryPtr materials = openAs<KvDbDictionary>(drawing->getMaterialDictionaryId(true));
+  const KvDbMaterialPtr brick = openAs<KvDbMaterial>(materials->getAt(L"Brick"));
+  const Items items = ValueList::of(brick);
+  itemOf(items, L"AcDbMaterial", 1)->setString(L"Global");
+  EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(brick, items); }), eUnknownState); // as for setName
+  itemOf(items, L"AcDbMaterial", 1)->setString(L"Stone");
+  EXPECT_EQ(ValueList::give(brick, items), eOk);
+  EXPECT_EQ(brick->name(), L"Stone");
+  EXPECT_EQ(materials->getAt(L"Stone"), brick->objectId());
+}
+
+// Files with such values are repaired.
+TEST_F(ValueLists, AreRefusedIfTheirValuesCannotBeKept) {
+  const DrawingImage before(drawing);
+  const auto infinite = KvResBuf::newRb(10, KvGePoint3d(0, std::numeric_limits<double>::infinity(), 0));
+  const struct {
+    const KvChar* cls;
+    int code;              // of the first item in the class
+    KvResBufPtr inPlaceOf; // or null to leave it out
+    KvResult result;
+  } kRefused[] = {
+      {L"AcDbGeoData", 13, nullptr, eInvalidInput},
+      {L"AcDbSortentsTable", 331, nullptr, eNullObjectId},
+      {L"AcDbSpatialFilter", 10, infinite, eInvalidInput},
+      {L"AcDbXrecord", 1, KvResBuf::newRb(1, KvString(std::wstring(70000, L'x').c_str())), eXdataSizeExceeded}};
+  for (const auto& [cls, code, inPlaceOf, result] : kRefused) {
+    const KvDbObjectPtr object = openAs(firstOf(cls));
+    Items items = ValueList::of(object);
+    const auto item = std::ranges::find(items, itemOf(items, cls, code), [](const auto& each) { return each.get(); });
+    if (inPlaceOf.isNull())
+      items.erase(item);
+    else
+      *item = inPlaceOf;
+    EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(object, items); }), result) << code;
+  }
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
 }
 
 TEST_F(ValueLists, CannotChangeWhatIsNotInterpreted) {

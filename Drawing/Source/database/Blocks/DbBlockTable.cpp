@@ -165,7 +165,7 @@ void addRead(KvDbBlockTable* table, KvDbBlockTableRecord* block, KvDbDxfFiler* f
 } // namespace
 
 KvResult KvDbBlockTable::dxfIn(KvDbDxfFiler* filer) {
-  if (const KvResult failed = KvDbObject::dxfIn(filer); failed != eOk || !filer->isFile()) return failed;
+  if (const KvResult failed = KvDbObject::dxfIn(filer); failed != eOk || !filer->controller()) return failed;
   while (!atEndOfTable(filer))
     if (const KvDbBlockTableRecordPtr block = filer->controller()->loadObjectAt(0); !block.isNull())
       addRead(this, block, filer);

@@ -203,7 +203,10 @@ KvResult KvDbSortentsTable::dxfInFields(KvDbDxfFiler* filer) {
     switch (filer->nextItem()) {
     case 330: impl->m_blockId = filer->rdObjectId(); break;
     case 331: entity = filer->rdObjectId(); break;
-    case 5: impl->setSortHandle(filer->rdHandle(), entity); break;
+    case 5:
+      if (entity.isNull() && !filer->isFile()) throw KvError(eNullObjectId);
+      impl->setSortHandle(filer->rdHandle(), entity);
+      break;
     default: filer->reportUnknownGroup();
     }
   }

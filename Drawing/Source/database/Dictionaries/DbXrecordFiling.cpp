@@ -202,7 +202,9 @@ KvResult KvDbXrecord::dxfInFields(KvDbDxfFiler* filer) {
   }
   impl->m_isAnsi = false;
   impl->m_items.clear();
-  // The values that cannot be stored are left out.
-  if (const KvResult failed = impl->toItems(first, impl->m_items); failed != eOk) warn(filer, failed, objectId());
+  // The values of a file that cannot be stored are left out.
+  const KvResult failed = impl->toItems(first, impl->m_items);
+  if (failed != eOk && !filer->isFile()) throw KvError(failed);
+  if (failed != eOk) warn(filer, failed, objectId());
   return eOk;
 }

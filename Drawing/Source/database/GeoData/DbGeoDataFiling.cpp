@@ -268,7 +268,9 @@ public:
         m_pFiler->reportUnknownGroup();
     }
     KvGeoMesh& mesh = m_pImpl->m_mesh;
-    if (mesh.sources.size() != mesh.destinations.size()) mesh = {};
+    if (mesh.sources.size() == mesh.destinations.size()) return;
+    if (!m_pFiler->isFile()) throw KvError(eInvalidInput);
+    mesh = {};
   }
 
 private:
@@ -366,9 +368,10 @@ private:
 void KvDbGeoData::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
   filer->wrSubclassMarker(desc()->name());
-  if (const auto& unread = implOf<Impl>(this)->m_unread; unread && filer->isFile()) {
+  if (const auto& unread = implOf<Impl>(this)->m_unread) {
     filer->wrInt32(90, unread->recordVersion);
-    for (const KvUnreadGroup& group : kvdbUnreadGroups(unread->data)) group.dxfOut(filer);
+    if (filer->isFile())
+      for (const KvUnreadGroup& group : kvdbUnreadGroups(unread->data)) group.dxfOut(filer);
     return;
   }
   const KvInt32 recordVersion = recordVersionFor(filer);
@@ -381,11 +384,14 @@ KvResult KvDbGeoData::dxfInFields(KvDbDxfFiler* filer) {
   if (!filer->enterSubclass(desc()->name())) return eInvalidInput;
   Impl* impl = implOf<Impl>(this);
   filer->dwgVersion(&impl->m_maintReleaseVer);
-  impl->m_mesh = {};
   if (filer->atEOF() || filer->nextItem() != 90) return eBadTypedData;
   const KvInt32 recordVersion = filer->rdInt32();
+  if (!isKnown(recordVersion) && !filer->isFile()) { // a list of values can only leave unread data as they are
+    const bool isSame = impl->m_unread && impl->m_unread->recordVersion == recordVersion && filer->atEOF();
+    return isSame ? eOk : eInvalidInput;
+  }
   impl->m_unread.reset();
-  if (!isKnown(recordVersion) && !filer->isFile()) return eInvalidInput;
+  impl->m_mesh = {};
   if (!isKnown(recordVersion)) {
     KvProxyStuff& data = impl->m_unread.emplace(Impl::Unread{recordVersion, {}}).data;
     kvdbBeginUnreadGroups(filer, data);

@@ -118,7 +118,10 @@ KvResult KvDbSpatialFilter::dxfInFields(KvDbDxfFiler* filer) {
     }
   }
   impl->setDistances(hasFront ? front : kNoPlane, hasBack ? back : kNoPlane);
-  if (!Impl::isUsable(clip.points)) clip.points.clear();
+  if (!Impl::isUsable(clip.points)) {
+    if (!filer->isFile()) throw KvError(eInvalidInput); // as in setDefinition
+    clip.points.clear();
+  }
   return eOk;
 }
 

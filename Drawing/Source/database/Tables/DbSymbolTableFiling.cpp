@@ -126,8 +126,9 @@ bool KvDbSymbolTable::atEndOfTable(KvDbDxfFiler* filer) {
   return false;
 }
 
+// The controller reads the records. Lists of values have none, and contain only what belongs to the table itself.
 KvResult KvDbSymbolTable::dxfIn(KvDbDxfFiler* filer) {
-  if (const KvResult failed = KvDbObject::dxfIn(filer); failed != eOk || !filer->isFile()) return failed;
+  if (const KvResult failed = KvDbObject::dxfIn(filer); failed != eOk || !filer->controller()) return failed;
   while (!atEndOfTable(filer)) {
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(filer->controller()->loadObjectAt(0));
     if (!record.isNull()) addRead(this, record, filer);

@@ -215,13 +215,21 @@ void KvDbMaterial::dxfOutFields(KvDbDxfFiler* filer) const {
   impl->m_lighting.dxfOut(filer);
 }
 
+// A list of values renames the material, and its entry in the dictionary.
+static void takeName(KvDbMaterial* material, const KvString& name, const KvDbDxfFiler* filer) {
+  if (filer->isFile())
+    implOf<KvDbMaterialImpl>(material)->m_name = name;
+  else if (name != material->name() && material->setName(name) != eOk)
+    throw KvError(eUnknownState, name);
+}
+
 KvResult KvDbMaterial::dxfInFields(KvDbDxfFiler* filer) {
   Impl* impl = writing<Impl>(this);
   if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
   while (!filer->atEOF()) {
     switch (const int group = filer->nextItem()) {
-    case 1: impl->m_name = filer->rdString(); break;
+    case 1: takeName(this, filer->rdString(), filer); break;
     case 2: impl->m_description = filer->rdString(); break;
     case 44: impl->m_gloss = filer->rdDouble(); break;
     case 140: impl->m_opacity = filer->rdDouble(); break;
