@@ -16,6 +16,11 @@ public:
     return m_stuff && kvdbUnreadFitsFile(*m_stuff, type, version);
   }
   KvProxyStuff& ownStuff() { return m_stuff ? *m_stuff : m_stuff.emplace(); }
+  // Called for groups before the first subclass marker that not all objects have. Entities have more in common.
+  KvResult dxfReadData(KvDbDxfFiler* filer, int code, KvBinaryData* graphics) override {
+    if (!this->isEntity() && !filer->isFile()) throw KvError(eNotImplemented);
+    return Base::dxfReadData(filer, code, graphics);
+  }
 
   std::optional<KvProxyStuff> m_stuff; // empty if the object was not read from a file
 };

@@ -344,6 +344,11 @@ TEST_F(ValueLists, RefuseWhatEntitiesCannotBeGiven) {
       EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(target, items, drawing); }), result) << value->restype();
       EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
     }
+  const KvDbObjectPtr style = openAs(firstOf(L"AcDbTableStyle"));
+  items = ValueList::of(style);
+  EXPECT_EQ(ValueList::give(style, items), eOk);
+  items.push_back(KvResBuf::newRb(3, L"New"));
+  EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(style, items); }), eNotImplemented);
 }
 
 // They contain the view twice: in groups, and in extended data as older files do.
