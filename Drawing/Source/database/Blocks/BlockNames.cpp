@@ -92,6 +92,19 @@ void KvDbBlockTableRecordImpl::nameSuccessor(Impl* successor, const KvDbBlockTab
   successor->setFlag(kAnonymous, true);
 }
 
+// The table numbers the blocks of layouts, whose names change with the current one, and anonymous blocks.
+void KvDbBlockTableRecordImpl::takeListedName(const KvString& listed) {
+  KvString name = listed, numbered;
+  if (ownerId().isNull()) {
+    if (!name.isEmpty()) splitName(name, numbered, KvDb::kDHL_CURRENT);
+  } else {
+    const bool isSpace = KvDbBlockTableImpl::spaceNamed(m_baseName) != KvDbBlockTableImpl::kNoSpace;
+    if (isSpace && beginsWith(name, m_baseName)) return;
+    if (isSpace || beginsWith(name, modelSpaceStr) || kvdbIsPaperSpaceName(name)) throw KvError(eReservedSpace);
+  }
+  KvDbSymbolTableRecordImpl::takeListedName(name);
+}
+
 // --- names in files
 
 bool KvDbBlockTableRecordImpl::splitName(KvString& name, KvString& nameWithIndex, KvDb::DwgVersion version) {

@@ -89,6 +89,12 @@ void dxfOutPath(KvDbDxfFiler* filer, const BlockImpl* block) {
 
 // The properties of a block that are stored with its begin marker.
 struct BlockGroups {
+  void takeFrom(const KvDbBlockTableRecord* block) {
+    name = block->getName();
+    path = block->pathName();
+    origin = block->origin();
+    flags = implOf<BlockImpl>(block)->flags();
+  }
   bool read(KvDbDxfFiler* filer, int code) {
     switch (code) {
     case 1: path = filer->rdString(); return true;
@@ -108,6 +114,20 @@ struct BlockGroups {
     block->setNameFromDXF(name, version);
     // a space or an anonymous block with a wrong flag would be saved without its entities
     if (isStarName(block->getName())) block->setFlag(BlockImpl::kFromXref | BlockImpl::kFromOverlay, false);
+  }
+  // For a list of values, which changes the block of the marker. What makes a block an xref, or an ordinary one again,
+  // is more than a flag; only an empty block can become one.
+  void changeOwnBlock(KvDbBlockTableRecord* block) const {
+    BlockImpl* impl = implOf<BlockImpl>(block);
+    const bool isXref = (flags & (BlockImpl::kFromXref | BlockImpl::kFromOverlay)) != 0;
+    if (isXref != impl->isXref()) {
+      if (!isXref || isStarName(block->getName()) || !block->newIterator()->done()) throw KvError(eInvalidInput);
+      impl->setFlag(BlockImpl::kFromXref, true);
+    }
+    if (isXref) block->setIsFromOverlayReference((flags & BlockImpl::kFromOverlay) != 0);
+    block->setPathName(path);
+    block->setOrigin(origin);
+    impl->takeListedName(name);
   }
   KvDbObjectId addBlock(KvDbDatabase* database, KvDb::DwgVersion version) const {
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
@@ -140,10 +160,29 @@ void KvDbBlockBegin::dxfOutFields(KvDbDxfFiler* filer) const {
 // Unlike KvDbEntity::dxfIn, does not make model space the owner.
 KvResult KvDbBlockBegin::dxfIn(KvDbDxfFiler* filer) { return KvDbObject::dxfIn(filer); }
 
+// Finds the block that the marker in a file names, or creates it.
+static KvDbObjectId blockInFile(KvDbBlockBegin* marker, BlockGroups& groups, KvDbDxfFiler* filer) {
+  KvDbDatabase* drawing = marker->database();
+  KvDbBaseHostAppServices& host = kvdbHostOf(drawing);
+  if (groups.name.isEmpty()) {
+    const KvDbObjectId ownerId = marker->ownerId();
+    const KvDbBlockTableRecordPtr owner = KvDbBlockTableRecord::cast(ownerId.openObject());
+    groups.name = owner.isNull() || isSpace(ownerId) ? kvDbGenerateName(marker->objectId(), &host) : owner->getName();
+    kvdbReportRepair(filer, marker, host.formatMessage(msgNameEmpty), host.formatMessage(msgIsInvalid), groups.name);
+  }
+  const KvDbObjectId id = KvDbSymUtil::getBlockId(groups.name, drawing);
+  if (!id.isNull()) return id;
+  const KvDbObjectId added = groups.addBlock(drawing, filer->dwgVersion());
+  kvdbReportRepair(filer, marker, host.formatMessage(msgIsMissing, groups.name), host.formatMessage(msgIsInvalid),
+                   host.formatMessage(msgCreated));
+  return added;
+}
+
 KvResult KvDbBlockBegin::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbEntity::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
   BlockGroups groups;
+  if (!filer->isFile() && isDBRO()) groups.takeFrom(KvDbBlockTableRecordPtr(ownerId().safeOpenObject()));
   KvString comments;
   bool isUnloaded = false;
   while (!filer->atEOF()) {
@@ -156,23 +195,11 @@ KvResult KvDbBlockBegin::dxfInFields(KvDbDxfFiler* filer) {
     }
   }
   if (!isDBRO()) return eNoDatabase;
-  KvDbBaseHostAppServices& host = kvdbHostOf(database());
-  if (groups.name.isEmpty()) {
-    const KvDbBlockTableRecordPtr owner = KvDbBlockTableRecord::cast(ownerId().openObject());
-    groups.name = owner.isNull() || isSpace(ownerId()) ? kvDbGenerateName(objectId(), &host) : owner->getName();
-    kvdbReportRepair(filer, this, host.formatMessage(msgNameEmpty), host.formatMessage(msgIsInvalid), groups.name);
-  }
-  KvDbObjectId id = KvDbSymUtil::getBlockId(groups.name, database());
-  if (id.isNull()) {
-    id = groups.addBlock(database(), filer->dwgVersion());
-    kvdbReportRepair(filer, this, host.formatMessage(msgIsMissing, groups.name), host.formatMessage(msgIsInvalid),
-                     host.formatMessage(msgCreated));
-  }
-  setOwnerId(id);
-  const KvDbBlockTableRecordPtr block = id.safeOpenObject(KvDb::kForWrite);
+  if (filer->isFile()) setOwnerId(blockInFile(this, groups, filer));
+  const KvDbBlockTableRecordPtr block = ownerId().safeOpenObject(KvDb::kForWrite);
   block->setComments(comments);
   block->setIsUnloaded(isUnloaded);
-  groups.giveTo(implOf<BlockImpl>(block), filer->dwgVersion());
+  filer->isFile() ? groups.giveTo(implOf<BlockImpl>(block), filer->dwgVersion()) : groups.changeOwnBlock(block);
   return eOk;
 }
 

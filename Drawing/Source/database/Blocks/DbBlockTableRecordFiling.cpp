@@ -6,6 +6,7 @@
 #include "DbDxfFiler.h"
 #include "DbFilerController.h"
 #include "DbHostAppServices.h"
+#include "DbLayout.h"
 #include "DbObjectName.h"
 #include "Host/HostReports.h"
 #include "Files/IdsInFiles.h"
@@ -264,20 +265,31 @@ void KvDbBlockTableRecordImpl::dxfInName(KvDbDxfFiler* filer) {
   if (const KvString name = filer->rdName(); name != getName()) restoreName(m_baseName = name);
 }
 
+// A list of values may come from the block of another layout.
+static bool isLayoutFor(const KvDbObjectId& id, const KvDbObjectId& block) {
+  const KvDbLayoutPtr layout = KvDbLayout::cast(id.openObject());
+  return !layout.isNull() && layout->getBlockTableRecordId() == block;
+}
+
 KvResult KvDbBlockTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
   Impl* impl = implOf<Impl>(this);
   impl->m_previewIcon.clear();
-  impl->m_nestedXrefIds.clear();
-  if (filer->isFile()) impl->m_references.clear(); // references add themselves
+  if (filer->isFile()) {
+    impl->m_nestedXrefIds.clear();
+    impl->m_references.clear(); // references add themselves
+  }
   while (!filer->atEOF()) {
     switch (filer->nextItem()) {
     case 2: impl->dxfInName(filer); break;
     case 70: impl->m_insertUnits = static_cast<KvDb::UnitsValue>(filer->rdInt16()); break;
     case 280: impl->m_isExplodable = filer->rdUInt8() != 0; break;
     case 281: impl->m_blockScaling = static_cast<BlockScaling>(filer->rdUInt8()); break;
-    case 340: impl->m_layoutId = filer->rdObjectId(); break;
+    case 340:
+      if (const KvDbObjectId layout = filer->rdObjectId(); filer->isFile() || isLayoutFor(layout, objectId()))
+        impl->m_layoutId = layout;
+      break;
     case 310: {
       KvBinaryData chunk;
       filer->rdBinaryChunk(chunk);
@@ -285,7 +297,9 @@ KvResult KvDbBlockTableRecord::dxfInFields(KvDbDxfFiler* filer) {
       break;
     }
     case 102:
-      if (filer->rdString() == L"{BLKREFS") impl->m_nestedXrefIds.append(kvdbDxfInBracedIds(filer, 332));
+      if (filer->rdString() != L"{BLKREFS") break;
+      if (const KvDbObjectIdArray nested = kvdbDxfInBracedIds(filer, 332); filer->isFile())
+        impl->m_nestedXrefIds.append(nested);
       break;
     case 360: break; // the begin marker, which only bag filers write
     default: filer->reportUnknownGroup();

@@ -36,6 +36,7 @@ public:
   void restoreBaseName(const KvString& name) override { m_baseName = name; }
   bool hasDxfFlags() const override { return false; }
   void dxfInName(KvDbDxfFiler* filer) override;
+  void takeListedName(const KvString& name) override; // throws eReservedSpace for the names of spaces
   void checkNewName(const KvString& name) const override;
   void storeName(const KvString& name) override;
   void setKeyName(const KvString& name) override; // sets both names

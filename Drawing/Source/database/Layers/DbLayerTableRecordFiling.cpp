@@ -245,6 +245,8 @@ KvResult KvDbLayerTableRecord::dxfInFields(KvDbDxfFiler* filer) {
     default: filer->reportUnknownGroup();
     }
   }
+  if (!filer->isFile() && !pImpl->acceptsLinetype(pImpl->linetypeId()))
+    pImpl->setLinetype(filer->database()->getLinetypeContinuousId());
   return eOk;
 }
 

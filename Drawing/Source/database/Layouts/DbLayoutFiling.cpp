@@ -150,15 +150,14 @@ static void takeName(KvDbLayout* layout, const KvString& name, const KvDbDxfFile
 
 // --- lists of values, which may come from another layout
 
-// A layout keeps its block. Throws eBlockConflict for another one.
+// A layout of the drawing keeps its block, unless that is erased.
 static void takeListedBlock(KvDbLayout* layout, const KvDbObjectId& block) {
   if (block == layout->getBlockTableRecordId()) return;
   const KvDbDictionaryPtr layouts =
       layout->isDBRO() ? layout->database()->getLayoutDictionaryId(false).openObject() : nullptr;
-  if (!layouts.isNull() && layouts->has(layout->objectId()) &&
-      !(layout->getBlockTableRecordId().isErased() && kvdbIsBlockFor(block, layout->objectId(), layouts)))
-    throw KvError(eBlockConflict);
-  layout->setBlockTableRecordId(block);
+  const bool isListed = !layouts.isNull() && layouts->has(layout->objectId());
+  if (!isListed || (layout->getBlockTableRecordId().isErased() && kvdbIsBlockFor(block, layout->objectId(), layouts)))
+    layout->setBlockTableRecordId(block);
 }
 
 // Ignores a viewport that the layout does not have.

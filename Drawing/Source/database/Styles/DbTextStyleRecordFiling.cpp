@@ -87,8 +87,7 @@ void writeFields(KvDbDxfFiler* filer, const Impl& impl) {
   filer->wrString(4, impl.bigFontFileName());
 }
 
-bool readField(KvDbDxfFiler* filer, Impl& impl) { // returns false for other groups, which are skipped
-  const int code = filer->nextItem();
+bool readField(KvDbDxfFiler* filer, int code, Impl& impl) { // returns false for other groups, which are skipped
   switch (code) {
   case 40: impl.setTextSize(filer->rdDouble()); return true;
   case 41: impl.setXScale(filer->rdDouble()); return true;
@@ -116,14 +115,21 @@ void KvDbTextStyleTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
 KvResult KvDbTextStyleTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
+  Impl* impl = implOf<Impl>(this);
+  const bool wasShapeFile = impl->isShapeFile(), isFile = filer->isFile();
+  KvString name = impl->getDxfName();
   while (!filer->atEOF())
-    if (!readField(filer, *implOf<Impl>(this))) filer->reportUnknownGroup();
+    if (const int code = filer->nextItem(); code == 2 && !isFile)
+      name = filer->rdName(); // its rules depend on the flags, which follow
+    else if (!readField(filer, code, *impl))
+      filer->reportUnknownGroup();
+  if (!isFile) impl->takeListedName(name, wasShapeFile);
   return eOk;
 }
 
 KvResult KvDbTextStyleTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
   assertWriteEnabled(true, true);
-  while (!filer->atEndOfObject() && !filer->atExtendedData()) readField(filer, *implOf<Impl>(this));
+  while (!filer->atEndOfObject() && !filer->atExtendedData()) readField(filer, filer->nextItem(), *implOf<Impl>(this));
   return eOk;
 }
 

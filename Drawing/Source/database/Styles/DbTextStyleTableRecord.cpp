@@ -139,6 +139,19 @@ void KvDbTextStyleTableRecordImpl::storeName(const KvString& name) {
   isShapeFile() ? restoreName(name) : KvDbSymbolTableRecordImpl::storeName(name);
 }
 
+static bool isNeededForTexts(const KvDbObjectId& style) {
+  const KvDbDatabase* drawing = style.database();
+  return drawing && (style == drawing->getTextStyleStandardId() || style == drawing->getTEXTSTYLE());
+}
+
+void KvDbTextStyleTableRecordImpl::takeListedName(const KvString& name, bool wasShapeFile) {
+  if (isShapeFile() == wasShapeFile || ownerId().isNull()) return KvDbSymbolTableRecordImpl::takeListedName(name);
+  if (!isShapeFile() && name.isEmpty()) throw KvError(eEmptyName);
+  if (isShapeFile() && (!name.isEmpty() || isNeededForTexts(objectId()))) throw KvError(eInvalidInput);
+  checkName(this, name, isShapeFile());
+  static_cast<KvDbTextStyleTableRecord*>(getObject())->setName(name);
+}
+
 bool KvDbTextStyleTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule,
                                               const KvString& name, unsigned index, const KvString& prefix) {
   if (!isShapeFile()) return KvDbSymbolTableRecordImpl::mangleName(context, rule, name, index, prefix);
@@ -179,9 +192,7 @@ void KvDbTextStyleTableRecord::subClose() {
 }
 
 KvResult KvDbTextStyleTableRecord::subErase(bool erasing) {
-  const KvDbDatabase* drawing = erasing && !isUndoing() ? database() : nullptr;
-  const bool isNeeded =
-      drawing && (objectId() == drawing->getTextStyleStandardId() || objectId() == drawing->getTEXTSTYLE());
+  const bool isNeeded = erasing && !isUndoing() && isNeededForTexts(objectId());
   return isNeeded ? eCannotBeErased : KvDbSymbolTableRecord::subErase(erasing);
 }
 

@@ -25,8 +25,7 @@ KvString KvDbSymbolTableRecord::getName() const { return reading<Impl>(this)->ge
 
 void KvDbSymbolTableRecord::setName(const KvString& name) {
   assertWriteEnabled(false, false);
-  const KvString decoded = name.isEmpty() ? name : KvCharMapper::convertCIFcoding(name);
-  if (implOf<Impl>(this)->verifyName(decoded, false) >= 0) throw KvError(eInvalidName, name);
+  const KvString decoded = implOf<Impl>(this)->checkedName(name);
   implOf<Impl>(this)->checkNewName(decoded);
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(this);
   const bool renamesOthers = !block.isNull() && block->isFromExternalReference(); // the records of the xref
@@ -40,6 +39,12 @@ void KvDbSymbolTableRecord::setName(const KvString& name) {
     impl->setName(decoded);
     if (impl->isDependentOnXref() && !decoded.isEmpty() && decoded.find(L'|') < 0) impl->becomeOrdinary();
   });
+}
+
+KvString KvDbSymbolTableRecordImpl::checkedName(const KvString& name) const {
+  const KvString decoded = name.isEmpty() ? name : KvCharMapper::convertCIFcoding(name);
+  if (verifyName(decoded, false) >= 0) throw KvError(eInvalidName, name);
+  return decoded;
 }
 
 int KvDbSymbolTableRecordImpl::verifyName(const KvString& name, bool allowLeadingAsterisk) const {
@@ -235,16 +240,23 @@ void KvDbSymbolTableRecordImpl::setFlags(KvUInt16 val) {
 
 void KvDbSymbolTableRecordImpl::dxfInName(KvDbDxfFiler* filer) {
   const KvString name = filer->rdName();
-  if (filer->isFile())
-    restoreName(name);
-  else if (const KvString present = getDxfName(); name != KvString(present).trimLeft(L' ').trimRight(L' '))
-    static_cast<KvDbSymbolTableRecord*>(getObject())->setName(name);
+  filer->isFile() ? restoreName(name) : takeListedName(name);
+}
+
+void KvDbSymbolTableRecordImpl::takeListedName(const KvString& name) {
+  if (name == getDxfName().trimLeft(L' ').trimRight(L' ')) return;
+  isDBRO() ? static_cast<KvDbSymbolTableRecord*>(getObject())->setName(name) : setName(checkedName(name));
 }
 
 bool KvDbSymbolTableRecordImpl::dxfInNameOrFlags(KvDbDxfFiler* filer, int code) {
   switch (code) {
   case 2: dxfInName(filer); return true;
-  case 70: setFlags(static_cast<KvUInt8>(filer->rdInt16())); return true;
+  case 70: {
+    constexpr int kOfXref = kDependent | kResolved | kReferenced; // which lists of values cannot change
+    const int read = static_cast<KvUInt8>(filer->rdInt16());
+    setFlags(static_cast<KvUInt16>(filer->isFile() ? read : (read & ~kOfXref) | (flags() & kOfXref)));
+    return true;
+  }
   default: return false;
   }
 }

@@ -25,6 +25,7 @@ public:
   bool dxfInNameOrFlags(KvDbDxfFiler* filer, int code); // reads groups 2 and 70; returns false for others
   // Files may contain any name. A list of values renames the record as KvDbSymbolTableRecord::setName does.
   virtual void dxfInName(KvDbDxfFiler* filer);
+  virtual void takeListedName(const KvString& name);
 
   // --- xrefs. The block is that of the xref whose drawing contains the record.
   static KvDbObjectId xRefBlockId(const KvDbSymbolTableRecord* record);
@@ -46,6 +47,7 @@ public:
   // --- name
   virtual KvString getName() const { return m_Name; }
   void setName(const KvString& name); // like KvDbSymbolTableRecord::setName, but does not check the characters
+  KvString checkedName(const KvString& name) const;      // decoded; throws eInvalidName for invalid characters
   virtual void checkNewName(const KvString& name) const; // throws the same errors as this setName, and changes nothing
   KvDbSymbolTablePtr openTableToRename(const KvString& name) const; // null if the table will not change
   virtual void setKeyName(const KvString& name) { m_Name = name; }  // does not update the index of the table

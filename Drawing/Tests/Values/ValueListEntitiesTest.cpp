@@ -1,0 +1,73 @@
+#include "DbBlockBegin.h"
+#include "DbBlockTableRecord.h"
+#include "DbLine.h"
+#include "ValueLists.h"
+#include <map>
+
+TEST_F(ValueLists, CopyEntities) {
+  std::map<const KvRxClass*, Items> lists;
+  for (KvDbHandle handle = 1; handle < drawing->handseed(); ++handle) {
+    const KvDbEntityPtr entity = KvDbEntity::cast(drawing->getKvDbObjectId(handle).openObject(KvDb::kForWrite));
+    if (entity.isNull() || entity->isKindOf(KvDbBlockBegin::desc())) continue;
+    SCOPED_TRACE(entity->isA()->name().toUtf8());
+    const KvDbObjectId owner = entity->ownerId(), extension = entity->extensionDictionary();
+    const Items& items = lists.try_emplace(entity->isA(), ValueList::of(entity)).first->second;
+    EXPECT_EQ(ValueList::give(entity, items), eOk);
+    EXPECT_EQ(entity->ownerId(), owner);
+    EXPECT_EQ(entity->extensionDictionary(), extension);
+  }
+  expectSound();
+
+  const KvDbLinePtr line = openAs<KvDbLine>(firstOf(L"AcDbLine"));
+  line->createExtensionDictionary();
+  line->addPersistentReactor(layerOf(L"0"));
+  const Items items = ValueList::of(line);
+  itemOf(items, L"AcDbEntity", 8)->setString(L"Copies");
+  const KvDbDatabasePtr other = services.createDatabase();
+  for (KvDbDatabase* target : {drawing.get(), other.get()})
+    for (const bool isAdded : {false, true}) {
+      const KvDbLinePtr copy = KvDbLine::createObject();
+      const KvDbBlockTableRecordPtr model = openAs<KvDbBlockTableRecord>(target->getModelSpaceId());
+      if (isAdded) model->appendKvDbEntity(copy);
+      EXPECT_EQ(ValueList::give(copy, items, target), eOk);
+      if (!isAdded) model->appendKvDbEntity(copy);
+      EXPECT_EQ(copy->ownerId(), model->objectId());
+      EXPECT_TRUE(copy->extensionDictionary().isNull() && copy->getPersistentReactors().isEmpty());
+      EXPECT_EQ(copy->endPoint(), line->endPoint());
+      EXPECT_EQ(copy->layer(), L"Copies");
+    }
+
+  const KvDbObjectId former = line->extensionDictionary(),
+                     next = drawing->addKvDbObject(KvDbDictionary::createObject());
+  (*std::ranges::find(items, 360, [](const KvResBufPtr& item) { return item->restype(); }))->setObjectId(next);
+  EXPECT_EQ(ValueList::give(line, items), eOk);
+  EXPECT_EQ(line->extensionDictionary(), next);
+  EXPECT_TRUE(former.isErased());
+}
+
+TEST_F(ValueLists, RefuseWhatEntitiesCannotBeGiven) {
+  const KvDbObjectId line = firstOf(L"AcDbLine"), reference = firstOf(L"AcDbBlockReference"),
+                     layer = drawing->getLayerZeroId();
+  const struct {
+    KvDbObjectId id;
+    KvResBufPtr value; // follows the layer, or the name of the block
+    KvResult result;
+  } kRefused[] = {{line, KvResBuf::newRb(347, layer), eWrongClass},
+                  {line, KvResBuf::newRb(348, layer), eWrongClass},
+                  {line, KvResBuf::newRb(390, layer), eWrongClass},
+                  {reference, KvResBuf::newRb(2, L"Nowhere"), eKeyNotFound},
+                  {reference, KvResBuf::newRb(70, KvInt16(3)), eNotImplemented}}; // several columns
+  const DrawingImage before(drawing);
+  for (const auto& [id, value, result] : kRefused)
+    for (const bool isNew : {false, true}) {
+      const KvDbEntityPtr entity = openAs(id);
+      Items items = ValueList::of(entity);
+      itemOf(items, L"AcDbEntity", 8)->setString(L"New");
+      const KvResBuf* previous =
+          id == line ? itemOf(items, L"AcDbEntity", 8) : itemOf(items, L"AcDbBlockReference", 71);
+      items.insert(std::ranges::find(items, previous, &KvResBufPtr::get) + 1, value);
+      const KvDbObjectPtr target = isNew ? entity->isA()->create() : KvRxObjectPtr(entity);
+      EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(target, items, drawing); }), result) << value->restype();
+      EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
+    }
+}
