@@ -17,8 +17,9 @@
 // Each of the three operations succeeds completely or changes nothing, and is undone with the step to which it belongs.
 // They return their errors. What a reactor of the drawing throws when the changes are final is passed on.
 // If the originals are in an xref, its drawing is undone and redone together with the host drawing. Undo is refused if
-// the xref has changed since. Aborting a transaction of the host drawing takes these changes back as well. While a
-// drawing has a long transaction, its xrefs cannot be loaded, unloaded, bound or detached.
+// the xref has changed since. Aborting a transaction of the host drawing takes these changes back as well: if the xref
+// has been saved meanwhile, save it again. While a drawing has a long transaction, its xrefs cannot be loaded,
+// unloaded, bound or detached.
 #pragma once
 
 #include "DbIdMapping.h"

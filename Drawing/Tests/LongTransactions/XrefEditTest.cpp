@@ -32,13 +32,13 @@ protected:
     return each.name == "$HANDSEED" || each.name.find("Table(") != std::string::npos;
   }
 
+  double end() const { return openAs<KvDbLine>(room[0], KvDb::kForRead)->endPoint().x; }
+  void changeSite(double x) const {
+    site->startUndoRecord();
+    openAs<KvDbLine>(room[0])->setEndPoint({x, 0, 0});
+  }
   // Aborts a transaction of the plan and one inside it, which contain an edit and other changes of the site.
   void expectAbortsToCoverTheXref() {
-    const auto end = [this] { return openAs<KvDbLine>(room[0], KvDb::kForRead)->endPoint().x; };
-    const auto changeSite = [this](double x) {
-      site->startUndoRecord();
-      openAs<KvDbLine>(room[0])->setEndPoint({x, 0, 0});
-    };
     changeSite(1);
     const DrawingImage before(database), siteBefore(site);
     database->startTransaction();
@@ -280,10 +280,6 @@ TEST_F(XrefEdit, undoTakesBackOneStepOfTheXref) {
 // Undoing the edit in the host drawing would otherwise take back whatever is the newest change of the xref.
 TEST_F(XrefEdit, undoIsRefusedWhileTheXrefHasOtherChanges) {
   const auto line = [this] { return openAs<KvDbLine>(room[0]); };
-  const auto changeXref = [&](double x) {
-    site->startUndoRecord();
-    line()->setEndPoint({x, 0, 0});
-  };
   const auto expectRefused = [&](void (KvDbDatabase::*step)()) {
     const DrawingImage before(database), siteBefore(site);
     EXPECT_EQ(errorCodeOf([&] { (database->*step)(); }), eNotApplicable);
@@ -297,7 +293,7 @@ TEST_F(XrefEdit, undoIsRefusedWhileTheXrefHasOtherChanges) {
   EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
   site->writeFile(pathOf("Site"));
 
-  changeXref(1);
+  changeSite(1);
   expectRefused(&KvDbDatabase::undo);
   site->undo();
   site->startTransaction();
@@ -308,7 +304,7 @@ TEST_F(XrefEdit, undoIsRefusedWhileTheXrefHasOtherChanges) {
   database->redo();
   EXPECT_EQ(line()->endPoint(), edited);
   database->undo();
-  changeXref(2);
+  changeSite(2);
   expectRefused(&KvDbDatabase::redo);
   site->undo();
   EXPECT_EQ(line()->endPoint(), original);
@@ -321,6 +317,30 @@ TEST_F(XrefEdit, abortsAlsoTakeBackOtherChangesOfTheXref) {
   site->undo(); // the application has shown the originals itself
   database->abortTransaction();
   EXPECT_FALSE(site->hasRedo());
+}
+
+TEST_F(XrefEdit, abortsTakeBackNothingOlderAndTheWholeEditOrNothing) {
+  site->blockUndoRecording(true);
+  changeSite(1);
+  database->startTransaction();
+  EXPECT_EQ(checkOut(), eOk);
+  site->blockUndoRecording(false);
+  site->startTransaction();
+  changeSite(2);
+  database->abortTransaction();
+  site->endTransaction();
+  EXPECT_EQ(end(), 1);
+  EXPECT_EQ(openAs<KvDbEntity>(room[0])->visibility(), KvDb::kVisible);
+
+  database->startTransaction();
+  EXPECT_EQ(checkOut(), eOk);
+  site->clearUndo();
+  changeSite(3);
+  changeSite(4);
+  EXPECT_EQ(errorCodeOf([&] { database->abortTransaction(); }), eNothingToUndo);
+  EXPECT_EQ(end(), 4);
+  site->undo();
+  EXPECT_EQ(end(), 3);
 }
 
 // Applications without an undo controller can undo the last step, which may be a whole edit.

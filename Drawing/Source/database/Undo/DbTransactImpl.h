@@ -107,7 +107,7 @@ public:
   };
   // --- in the drawing of an xref: the steps that it shares with its host drawing (kvdbRecordSharedStep)
   std::unordered_set<KvInt64> sharedSteps; // the numbers of those that have not been taken back
-  KvInt64 sharedStepToUndo = 0;            // undo takes back all steps down to this one; 0 if there is none
+  KvInt64 sharedStepToUndo = 0;            // undo takes back the steps down to this one, or none; 0 means the last step
 
   // --- erasing during undo, redo and aborts
   // An object that erases its parts in subErase would also erase those that other records have given, or will give, to

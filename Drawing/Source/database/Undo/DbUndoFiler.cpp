@@ -342,6 +342,7 @@ void KvDbUndoFilerImpl::undoSteps(size_t number, const std::function<void()>& fi
   commitAllDiffs();
   const ReplayMark mark(this);
   const KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(database());
+  const auto hasTarget = [impl] { return impl->sharedSteps.contains(impl->sharedStepToUndo); };
   const bool wasOpen = isStepOpen();
   const KvSmartPtr<KvStreamBuf> next = newUndoStream(database()); // if the steps must be put back
   std::vector<Segment> replayed;                                  // newest first
@@ -353,7 +354,8 @@ void KvDbUndoFilerImpl::undoSteps(size_t number, const std::function<void()>& fi
       if (!isStepOpen() && !reopenStep()) break;
       replayed.push_back(openSegment());
       for (KvInt64 end = position(); isStepOpen();) end = replayRecord(end);
-    } while (replayed.size() < number || impl->isUndoingBlock() || impl->sharedSteps.contains(impl->sharedStepToUndo));
+    } while (impl->sharedStepToUndo != 0 ? hasTarget() : replayed.size() < number || impl->isUndoingBlock());
+    if (hasTarget()) throw KvError(eNothingToUndo); // the history does not reach back so far
     finish();
   } catch (...) {
     putBackDiffs();

@@ -5,6 +5,7 @@
 #include "DbDwgFiler.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "Host/HostReports.h"
+#include "KvFirstException.h"
 #include "KvScopedValue.h"
 #include "LongTransactions/DbLongTransactionImpl.h"
 #include "Undo/DatabaseRecords.h"
@@ -165,12 +166,21 @@ void requireNewestStep(KvDbDatabase* reference, bool isUndo, KvInt64 number, con
 // Nothing of this can be redone: it would be half of an edit.
 void takeBackSharedStep(KvDbDatabase* reference, KvInt64 number) {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(reference);
+  KvDbUndoFilerImpl* undo = impl->existingUndoFiler();
+  const int transactions = impl->numActiveTransactions();
+  // If the edit itself fails, the transaction of the xref takes back its part.
+  if (transactions > 0 && undo && undo->isStepOpen() && undo->isInNewestStep(kUndoSharedStep, number)) return;
   if (impl->sharedSteps.contains(number)) { // otherwise the application has undone it
     const KvScopedValue target(impl->sharedStepToUndo, number);
-    reference->undo();
+    KvFirstException thrown;
+    for (int i = 0; i < transactions; ++i) thrown.attempt([&] { reference->abortTransaction(); });
+    thrown.attempt([&] { reference->undo(); });
+    // The application will end the transactions that it had open.
+    for (int i = reference->numActiveTransactions(); i < transactions; ++i) reference->startTransaction();
+    thrown.rethrow();
+    if (impl->sharedSteps.contains(number)) throw KvError(eNotApplicable); // the xref is being changed
   }
-  if (KvDbUndoFilerImpl* undo = impl->existingUndoFiler()) undo->redoFiler.release();
-  if (impl->sharedSteps.contains(number)) throw KvError(eNothingToUndo); // the history does not reach back so far
+  if (undo) undo->redoFiler.release();
 }
 
 } // namespace
@@ -199,9 +209,8 @@ void kvdbReplayXrefStep(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
   const KvDbDatabasePtr reference(block.isNull() ? nullptr : block->xrefDatabase());
   if (reference.isNull()) return;
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(host);
-  // If the edit itself fails, the transaction of the xref takes back its part.
-  if (state->isRollingBack() && reference->numActiveTransactions() > 0) return;
   if (state->isRollingBack() && !state->isPerformingDbUndo()) return takeBackSharedStep(reference, number);
+  if (state->isRollingBack() && reference->numActiveTransactions() > 0) return;
   requireNewestStep(reference, isUndo, number, block);
   isUndo ? reference->undo() : reference->redo();
   try { // written last: if the xref refuses, taking back the record would redo another step
