@@ -1,6 +1,5 @@
 #include "DbBlockBegin.h"
 #include "DbBlockReference.h"
-#include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
@@ -55,6 +54,8 @@ TEST_F(ValueListNames, RenameLikeTheSetters) {
   EXPECT_EQ(KvDbSymUtil::getBlockId(L"Ground floor", drawing), block);
   EXPECT_EQ(layoutOf(L"Ground floor"), sheet);
   EXPECT_EQ(rename(walls, L"GROUND floor"), eOk);
+  EXPECT_EQ(rename(layoutOf(L"Model"), L"MODEL"), eOk);
+  EXPECT_EQ(rename(KvDbSymUtil::getBlockId(L"*U3", drawing), L"*u3"), eOk);
   EXPECT_EQ(openAs<KvDbLayerTableRecord>(walls)->getName(), L"GROUND floor");
   EXPECT_EQ(rename(markerOf(block), L"Attic"), eOk);
   EXPECT_EQ(KvDbSymUtil::getBlockId(L"Attic", drawing), block);
@@ -111,12 +112,15 @@ TEST_F(ValueListNames, CreateRecords) {
   const KvDbObjectId layer = addCopyOf(layerOf(everything::kWalls), L"Cellar");
   EXPECT_EQ(layerOf(L"Cellar"), layer);
   EXPECT_EQ(openAs<KvDbLayerTableRecord>(layer)->colorIndex(), 1);
-  for (const KvDbObjectId& id : openAs<KvDbBlockTable>(drawing->getBlockTableId())->ids())
-    if (openAs<KvDbBlockTableRecord>(id)->isAnonymous()) { // the copy gets another number
-      EXPECT_TRUE(openAs<KvDbBlockTableRecord>(addCopyOf(id, nullptr))->isAnonymous());
-      break;
-    }
+  const KvDbObjectId anonymous = KvDbSymUtil::getBlockId(L"*U3", drawing); // the copy gets another number
+  EXPECT_TRUE(openAs<KvDbBlockTableRecord>(addCopyOf(anonymous, nullptr))->isAnonymous());
   expectSound();
+
+  const KvDbLayoutPtr sheet = KvDbLayout::createObject();
+  const Items items = ValueList::of(openAs(layoutOf(L"Model")));
+  itemOf(items, L"AcDbLayout", 1)->setString(L"Copy");
+  EXPECT_EQ(ValueList::give(sheet, items, drawing), eOk);
+  EXPECT_EQ(sheet->getLayoutName(), L"Copy");
 }
 
 TEST_F(ValueListNames, TurnTextStylesIntoShapeFilesAndBack) {

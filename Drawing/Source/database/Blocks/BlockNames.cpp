@@ -99,7 +99,7 @@ void KvDbBlockTableRecordImpl::takeListedName(const KvString& listed) {
     if (!name.isEmpty()) splitName(name, numbered, KvDb::kDHL_CURRENT);
   } else {
     const bool isSpace = KvDbBlockTableImpl::spaceNamed(m_baseName) != KvDbBlockTableImpl::kNoSpace;
-    if (isSpace && beginsWith(name, m_baseName)) return;
+    if (isSpace ? beginsWith(name, m_baseName) : isStarName(name) && name.iCompare(getName()) == 0) return;
     if (isSpace || beginsWith(name, modelSpaceStr) || kvdbIsPaperSpaceName(name)) throw KvError(eReservedSpace);
   }
   KvDbSymbolTableRecordImpl::takeListedName(name);

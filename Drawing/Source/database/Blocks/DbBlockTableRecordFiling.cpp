@@ -260,11 +260,6 @@ void KvDbBlockTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
   filer->wrUInt8(281, impl->m_blockScaling);
 }
 
-void KvDbBlockTableRecordImpl::dxfInName(KvDbDxfFiler* filer) {
-  if (!filer->isFile()) return KvDbSymbolTableRecordImpl::dxfInName(filer);
-  if (const KvString name = filer->rdName(); name != getName()) restoreName(m_baseName = name);
-}
-
 // A list of values may come from the block of another layout.
 static bool isLayoutFor(const KvDbObjectId& id, const KvDbObjectId& block) {
   const KvDbLayoutPtr layout = KvDbLayout::cast(id.openObject());
@@ -282,7 +277,12 @@ KvResult KvDbBlockTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   }
   while (!filer->atEOF()) {
     switch (filer->nextItem()) {
-    case 2: impl->dxfInName(filer); break;
+    case 2:
+      if (const KvString name = filer->rdName(); !filer->isFile())
+        impl->takeListedName(name);
+      else if (name != getName())
+        impl->restoreName(impl->m_baseName = name);
+      break;
     case 70: impl->m_insertUnits = static_cast<KvDb::UnitsValue>(filer->rdInt16()); break;
     case 280: impl->m_isExplodable = filer->rdUInt8() != 0; break;
     case 281: impl->m_blockScaling = static_cast<BlockScaling>(filer->rdUInt8()); break;

@@ -35,7 +35,6 @@ public:
   const KvString& baseName() const override { return m_baseName; }
   void restoreBaseName(const KvString& name) override { m_baseName = name; }
   bool hasDxfFlags() const override { return false; }
-  void dxfInName(KvDbDxfFiler* filer) override;
   void takeListedName(const KvString& name) override; // throws eReservedSpace for the names of spaces
   void checkNewName(const KvString& name) const override;
   void storeName(const KvString& name) override;

@@ -308,19 +308,13 @@ KvResult KvDbDictionary::dxfInFields(KvDbDxfFiler* pFiler) {
   if (const KvResult failed = KvDbObject::dxfInFields(pFiler); failed != eOk) return failed;
   if (!pFiler->enterSubclass(desc()->name())) return eOk;
   Impl* impl = implOf<Impl>(this);
-  const bool isFile = pFiler->isFile();
-  if (isFile) impl->m_anonymousNames = 0;
+  const bool keepsKeys = pFiler->filerType() == KvDbFiler::kBagFiler; // also generated ones, see dxfIn
+  if (!keepsKeys) impl->m_anonymousNames = 0;
   impl->clear();
   KvString name;
-  const auto checkUsed = [&] { // in files, a name without an object is harmless
-    if (!isFile && !name.isEmpty()) throw KvError(eNullEntry, name);
-  };
   while (!pFiler->atEOF()) {
     switch (pFiler->nextItem()) {
-    case 3:
-      checkUsed();
-      name = isFile ? impl->checkAnonym(pFiler->rdString()) : pFiler->rdString();
-      break;
+    case 3: name = keepsKeys ? pFiler->rdString() : impl->checkAnonym(pFiler->rdString()); break;
     case 280: impl->m_isHard = pFiler->rdInt8() != 0; break;
     case 281: impl->m_mergeStyle = static_cast<KvDb::DuplicateRecordCloning>(pFiler->rdUInt8()); break;
     case 350:
@@ -328,6 +322,5 @@ KvResult KvDbDictionary::dxfInFields(KvDbDxfFiler* pFiler) {
     default: pFiler->reportUnknownGroup();
     }
   }
-  checkUsed();
   return eOk;
 }

@@ -250,7 +250,8 @@ void KvDbDictionaryImpl::change(KvDbDictionary* dictionary, const std::vector<Kv
     if (kvdbIsListedByOwner(id)) throw KvError(eWrongOwner, item.key);
     if (item.key.isEmpty() && entry->ownerId() == dictionary->objectId()) throw KvError(eEmptyName); // as in setName
     dictionary->setAt(item.key, entry);
-    if (const KvDbLayoutPtr layout = KvDbLayout::cast(entry); !layout.isNull() && layout->getLayoutName() != item.key)
+    if (const KvDbLayoutPtr layout = KvDbLayout::cast(entry);
+        !layout.isNull() && layout->getLayoutName().iCompare(item.key) != 0)
       layout->setLayoutName(item.key);
   }
   for (const KvDbDictItem& item : removed) // if an overrule refuses this, the object stays outside the dictionary

@@ -140,11 +140,13 @@ void KvDbLayout::dxfOutFields(KvDbDxfFiler* filer) const {
   if (!it.m_baseUcsId.isNull()) filer->wrObjectId(346, it.m_baseUcsId);
 }
 
-// Files may contain any name. A list of values renames the layout.
+// Files may contain any name, and a new layout may get the list of the model layout. That one only changes its case.
 static void takeName(KvDbLayout* layout, const KvString& name, const KvDbDxfFiler* filer) {
-  if (filer->isFile())
-    writing<KvDbLayoutImpl>(layout)->m_layoutName = name;
-  else if (name != layout->getLayoutName())
+  KvDbLayoutImpl* impl = writing<KvDbLayoutImpl>(layout);
+  const bool isModel = impl->isModelLayout() && name.iCompare(impl->m_layoutName) == 0;
+  if (filer->isFile() || !layout->isDBRO() || isModel)
+    impl->m_layoutName = name;
+  else if (name != impl->m_layoutName)
     layout->setLayoutName(name);
 }
 
@@ -158,18 +160,6 @@ static void takeListedBlock(KvDbLayout* layout, const KvDbObjectId& block) {
   const bool isListed = !layouts.isNull() && layouts->has(layout->objectId());
   if (!isListed || (layout->getBlockTableRecordId().isErased() && kvdbIsBlockFor(block, layout->objectId(), layouts)))
     layout->setBlockTableRecordId(block);
-}
-
-// Ignores a viewport that the layout does not have.
-static void activateListed(KvDbLayout* layout, const KvDbObjectId& viewport) {
-  if (viewport == layout->activeViewportId()) return;
-  if (!reading<KvDbLayoutImpl>(layout)->holdsModelSpace()) {
-    if (layout->getViewportArray().contains(viewport)) layout->setActiveViewportId(viewport);
-  } else if (const KvDbViewportTablePtr tiles = layout->database()->getViewportTableId().safeOpenObject();
-             tiles->has(viewport)) {
-    kvThrowIfFailed(tiles->upgradeOpen());
-    tiles->SetActiveViewport(viewport);
-  }
 }
 
 // Also sets the variables of the drawing that the layout shares, as its functions do.
@@ -215,12 +205,13 @@ KvResult KvDbLayout::dxfInFields(KvDbDxfFiler* filer) {
     default: filer->reportUnknownGroup();
     }
   }
+  active = takeActiveViewport(it, filer, active);
   if (filer->isFile()) {
-    it.setListsStale(takeActiveViewport(it, filer, active));
+    it.setListsStale(active);
     it.buildListsFromDXF();
   } else {
-    it.m_plotLayoutFlags = it.effectivePlotFlags();
-    activateListed(this, active);
+    it.m_plotLayoutFlags = it.effectivePlotFlags(); // the list may be that of the model layout
+    if (active != activeViewportId() && getViewportArray().contains(active)) setActiveViewportId(active);
     shareListed(this, before);
   }
   return eOk;

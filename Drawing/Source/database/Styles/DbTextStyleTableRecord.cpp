@@ -148,7 +148,6 @@ void KvDbTextStyleTableRecordImpl::takeListedName(const KvString& name, bool was
   if (isShapeFile() == wasShapeFile || ownerId().isNull()) return KvDbSymbolTableRecordImpl::takeListedName(name);
   if (!isShapeFile() && name.isEmpty()) throw KvError(eEmptyName);
   if (isShapeFile() && (!name.isEmpty() || isNeededForTexts(objectId()))) throw KvError(eInvalidInput);
-  checkName(this, name, isShapeFile());
   static_cast<KvDbTextStyleTableRecord*>(getObject())->setName(name);
 }
 

@@ -238,11 +238,6 @@ void KvDbSymbolTableRecordImpl::setFlags(KvUInt16 val) {
   m_recordFlags = static_cast<KvUInt8>(val);
 }
 
-void KvDbSymbolTableRecordImpl::dxfInName(KvDbDxfFiler* filer) {
-  const KvString name = filer->rdName();
-  filer->isFile() ? restoreName(name) : takeListedName(name);
-}
-
 void KvDbSymbolTableRecordImpl::takeListedName(const KvString& name) {
   if (name == getDxfName().trimLeft(L' ').trimRight(L' ')) return;
   isDBRO() ? static_cast<KvDbSymbolTableRecord*>(getObject())->setName(name) : setName(checkedName(name));
@@ -250,7 +245,7 @@ void KvDbSymbolTableRecordImpl::takeListedName(const KvString& name) {
 
 bool KvDbSymbolTableRecordImpl::dxfInNameOrFlags(KvDbDxfFiler* filer, int code) {
   switch (code) {
-  case 2: dxfInName(filer); return true;
+  case 2: filer->isFile() ? restoreName(filer->rdName()) : takeListedName(filer->rdName()); return true;
   case 70: {
     constexpr int kOfXref = kDependent | kResolved | kReferenced; // which lists of values cannot change
     const int read = static_cast<KvUInt8>(filer->rdInt16());

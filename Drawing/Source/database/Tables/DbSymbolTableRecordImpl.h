@@ -24,7 +24,6 @@ public:
   virtual void setFlags(KvUInt16 flags);                // as stored in files
   bool dxfInNameOrFlags(KvDbDxfFiler* filer, int code); // reads groups 2 and 70; returns false for others
   // Files may contain any name. A list of values renames the record as KvDbSymbolTableRecord::setName does.
-  virtual void dxfInName(KvDbDxfFiler* filer);
   virtual void takeListedName(const KvString& name);
 
   // --- xrefs. The block is that of the xref whose drawing contains the record.

@@ -219,8 +219,8 @@ void KvDbMaterial::dxfOutFields(KvDbDxfFiler* filer) const {
 static void takeName(KvDbMaterial* material, const KvString& name, const KvDbDxfFiler* filer) {
   if (filer->isFile())
     implOf<KvDbMaterialImpl>(material)->m_name = name;
-  else if (name != material->name() && material->setName(name) != eOk)
-    throw KvError(eUnknownState, name);
+  else if (name != material->name())
+    kvThrowIfFailed(material->setName(name));
 }
 
 KvResult KvDbMaterial::dxfInFields(KvDbDxfFiler* filer) {
