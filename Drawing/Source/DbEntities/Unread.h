@@ -9,6 +9,19 @@
 #include "Entities/DbEntityImpl.h"
 #include <algorithm>
 
+// Groups of the common part of entities that few classes use for data of their own.
+constexpr bool kvIsCommonGroup(int code) {
+  constexpr int kCodes[] = {6, 8, 48, 60, 62, 67, 284, 347, 348, 370, 380, 390, 420, 430, 440};
+  return std::ranges::find(kCodes, code) != std::end(kCodes);
+}
+
+// A list of values cannot change what is not interpreted. Throws unless the group contains no data of the object.
+inline void kvdbRefuseUnreadValue(const KvDbDxfFiler* filer, int code) {
+  constexpr int kNoData[] = {0, 5, 100, 410}; // the name of the class, the handle, a marker, the name of the layout
+  if (filer->filerType() == KvDbFiler::kBagFiler && code > 0 && std::ranges::find(kNoData, code) == std::end(kNoData))
+    throw KvError(eNotImplemented);
+}
+
 template<class Base> class KvDbUnreadImpl : public Base {
 public:
   KvProxyStuff* getProxyStuff() override { return m_stuff ? &*m_stuff : nullptr; }
@@ -16,9 +29,9 @@ public:
     return m_stuff && kvdbUnreadFitsFile(*m_stuff, type, version);
   }
   KvProxyStuff& ownStuff() { return m_stuff ? *m_stuff : m_stuff.emplace(); }
-  // Called for groups before the first subclass marker that not all objects have. Entities have more in common.
+  // Called for groups before the marker of the class, where an application appends new ones to a list.
   KvResult dxfReadData(KvDbDxfFiler* filer, int code, KvBinaryData* graphics) override {
-    if (!this->isEntity() && !filer->isFile()) throw KvError(eNotImplemented);
+    if (!this->isEntity() || !kvIsCommonGroup(code)) kvdbRefuseUnreadValue(filer, code);
     return Base::dxfReadData(filer, code, graphics);
   }
 
@@ -67,18 +80,13 @@ protected:
   using Impl = Record;
   Record* record() const { return implOf<Record>(this); }
 
-  // Keeps all groups up to the extended data, except those for which `takes` returns true after reading them. Lists of
-  // values cannot change what is not interpreted.
+  // Keeps all groups up to the extended data, except those for which `takes` returns true after reading them.
   template<class Takes> void keepGroups(KvDbDxfFiler* filer, Takes takes) {
-    constexpr int kClassName = 0, kSubclassMarker = 100;
     if (filer->isFile()) kvdbBeginUnreadGroups(filer, record()->ownStuff());
     while (!filer->atEndOfObject() && !filer->atExtendedData()) {
       const int code = filer->nextItem();
       if (takes(code)) continue;
-      if (filer->isFile())
-        kvdbKeepUnreadGroup(filer, code, record()->ownStuff());
-      else if (code != kClassName && code != kSubclassMarker)
-        throw KvError(eNotImplemented);
+      filer->isFile() ? kvdbKeepUnreadGroup(filer, code, record()->ownStuff()) : kvdbRefuseUnreadValue(filer, code);
     }
   }
   virtual void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const {
@@ -86,12 +94,6 @@ protected:
     for (const KvUnreadGroup& group : kvdbUnreadGroups(stuff)) group.dxfOut(filer);
   }
 };
-
-// Groups of the common part of entities that few classes use for data of their own.
-constexpr bool kvIsCommonGroup(int code) {
-  constexpr int kCodes[] = {6, 8, 48, 60, 62, 67, 284, 347, 348, 370, 380, 390, 420, 430, 440};
-  return std::ranges::find(kCodes, code) != std::end(kCodes);
-}
 
 template<class Base, class Record = KvDbUnreadEntityImpl> class KvDbUnreadEntity : public KvDbUnread<Base, Record> {
 public:

@@ -76,12 +76,14 @@ TEST_F(ValueLists, CannotChangeWhatIsNotInterpreted) {
   itemOf(items, L"AcDbEntity", 8)->setString(everything::kWalls);
   EXPECT_EQ(ValueList::give(text, items), eOk);
   EXPECT_EQ(text->layer(), everything::kWalls);
-  items.push_back(KvResBuf::newRb(100, L"AcDbMText"));
   items.push_back(KvResBuf::newRb(1, L"New"));
+  EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(text, items); }), eNotImplemented);
+  items.insert(items.end() - 1, KvResBuf::newRb(100, L"AcDbMText"));
   EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(text, items); }), eNotImplemented);
 
   const KvDbObjectPtr style = openAs(firstOf(L"AcDbTableStyle"));
   items = ValueList::of(style);
+  items.insert(items.begin(), KvResBuf::newRb(KvResBuf::kDxfEnd, style->objectId())); // scripts may begin so
   EXPECT_EQ(ValueList::give(style, items), eOk);
   items.push_back(KvResBuf::newRb(3, L"New"));
   EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(style, items); }), eNotImplemented);
