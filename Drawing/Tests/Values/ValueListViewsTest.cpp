@@ -51,15 +51,12 @@ TEST_F(ValueListViews, ChangeAViewportAtOnceAndKeepItsOtherExtendedData) {
   Notices notices;
   openAs(id)->addReactor(&notices);
   for (const bool changesView : {false, true}) {
-    Items items = ValueList::of(openAs(id));
-    items.erase(mviewOf(items) + 8); // the others are in the wrong places now
+    const Items items = ValueList::of(openAs(id));
     if (changesView) itemOf(items, L"AcDbViewport", 45)->setDouble(12);
-    const KvGePoint2d center = openAs<KvDbViewport>(id)->viewCenter();
     notices.number = 0;
     EXPECT_EQ(ValueList::give(openAs(id), items), eOk);
     EXPECT_EQ(notices.number, 1);
     const KvDbViewportPtr viewport = openAs<KvDbViewport>(id);
-    EXPECT_EQ(viewport->viewCenter(), center);
     EXPECT_EQ(viewport->viewHeight() == 12, changesView);
     EXPECT_EQ(viewport->snapIsoPair(), 2);
     EXPECT_EQ(viewport->xData(L"ACAD")->last()->getInt16(), 7);
@@ -102,6 +99,7 @@ TEST_F(ValueListViews, CheckTheValuesOfAViewportLikeTheSetters) {
                KvResBuf::newRb(340, clip));
   EXPECT_EQ(ValueList::give(openAs(id), items), eOk);
   EXPECT_EQ(openAs<KvDbViewport>(id)->nonRectClipEntityId(), clip);
+  EXPECT_TRUE(openAs<KvDbViewport>(id)->isNonRectClipOn());
   EXPECT_TRUE(circle->hasPersistentReactor(id)); // so that the viewport follows it
 }
 

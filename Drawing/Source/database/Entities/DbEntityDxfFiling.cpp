@@ -19,9 +19,7 @@
 #include "Host/HostReports.h"
 #include "KvRxDynamicLinker.h"
 #include "Layers/DbLayerTableRecordImpl.h"
-#include "Objects/JoiningDrawings.h"
 #include "Objects/ReferenceCheck.h"
-#include "Undo/AllOrNothing.h"
 #include "DbBlockTableRecord.h"
 
 using Impl = KvDbEntityImpl;
@@ -248,13 +246,11 @@ void rdLinetype(KvDbDxfFiler* filer, Impl* impl) {
 }
 
 // Files may refer to anything, which audits repair. In a list of values, the handle may be from another drawing.
-KvDbObjectId rdReference(KvDbDxfFiler* filer, const Impl* impl, const KvDbObjectId& present, const KvRxClass* cls) {
+KvDbObjectId rdReference(KvDbDxfFiler* filer, const KvDbObjectId& present, const KvRxClass* cls) {
   const KvDbObjectId id = filer->rdObjectId();
-  if (filer->isFile() || id.isNull() || id == present) return id;
-  const KvDbObjectId own = kvdbIdWithin(databaseFor(impl, filer), id);
-  if (own.originalDatabase() != databaseFor(impl, filer)) throw KvError(eDifferentDatabase);
-  if (!kvdbRefersTo(own, cls)) throw KvError(eWrongClass);
-  return own;
+  const bool isNew = filer->filerType() == KvDbFiler::kBagFiler && !id.isNull() && id != present;
+  if (isNew && !kvdbRefersTo(id, cls)) throw KvError(eWrongClass);
+  return id;
 }
 
 } // namespace
@@ -285,17 +281,17 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
   case 48: m_linetypeScale = filer->rdDouble(); break;
   case 60: setInvisible(filer->rdInt16() != 0); break;
   case 284: setShadowsFlags(filer->rdUInt8()); break;
-  case 347: setMaterial(rdReference(filer, this, materialId(), KvDbMaterial::desc()), true); break;
+  case 347: setMaterial(rdReference(filer, materialId(), KvDbMaterial::desc()), true); break;
   case 348: {
     constexpr auto kType = KvDbEntity::kFullVisualStyle;
-    setVisualStyle(rdReference(filer, this, visualStyleId(kType), KvDbVisualStyle::desc()), kType);
+    setVisualStyle(rdReference(filer, visualStyleId(kType), KvDbVisualStyle::desc()), kType);
     break;
   }
   case 370: setLineWeight(KvDb::LineWeight(filer->rdInt16())); break;
   case 380: setPlotStyleNameType(KvDb::PlotStyleNameType(filer->rdInt16())); break;
   case 390:
     setPlotStyleNameType(KvDb::kPlotStyleById);
-    m_plotStyleId = rdReference(filer, this, m_plotStyleId, KvDbPlaceHolder::desc());
+    m_plotStyleId = rdReference(filer, m_plotStyleId, KvDbPlaceHolder::desc());
     break;
   case 440: m_transparency.serializeIn(static_cast<KvUInt32>(filer->rdInt32())); break;
   case 310:
@@ -326,17 +322,13 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
 }
 
 KvResult KvDbEntity::dxfIn(KvDbDxfFiler* filer) {
-  // A list of values may be refused, so the change is recorded where that is taken back.
-  const bool records = filer->filerType() != KvDbFiler::kBagFiler;
+  const bool records = filer->filerType() != KvDbFiler::kBagFiler; // KvDbObject::dxfIn does it for lists of values
   assertWriteEnabled(records, records);
   Impl* impl = implOf<Impl>(this);
   impl->dropCaches(); // the extended data are replaced
   // Model space is the owner unless the groups specify another one.
   if (filer->isFile() && isDBRO()) impl->setOwnerId(database()->getModelSpaceId());
-  if (records || isDBRO()) return KvDbObject::dxfIn(filer);
-  KvResult result = eOk; // for a new entity, a layer may be created
-  kvdbUnlessRefused(database() ? database() : filer->database(), [&] { result = KvDbObject::dxfIn(filer); });
-  return result;
+  return KvDbObject::dxfIn(filer);
 }
 
 KvResult KvDbEntity::dxfInFields(KvDbDxfFiler* filer) {

@@ -171,16 +171,17 @@ KvResult KvDbObject::dxfIn(KvDbDxfFiler* filer) {
     read = filer->dwgVersion() > KvDb::vAC12 ? dxfInFields(filer) : dxfInFields_R12(filer);
     if (read == eOk || isBag) m_pImpl->dxfInXData(filer, !isBag);
   };
-  if (isBag && m_pImpl->isDBRO()) {
-    assertWriteEnabled(false, false);
-    std::optional<KvDbAnnouncingMark> untilClosed; // reactors are notified then, since overrides may change more
-    kvdbUnlessRefused(database(), [&] {            // a refused list changes nothing
-      untilClosed.emplace(m_pImpl);
-      readAll();
-    });
-  } else {
+  if (!isBag) {
     readAll();
+    return read;
   }
+  assertWriteEnabled(false, false);
+  std::optional<KvDbAnnouncingMark> untilClosed; // reactors are notified then, since overrides may change more
+  // A refused list changes nothing in the drawing, to which the list of a new entity can add a layer.
+  kvdbUnlessRefused(database() ? database() : filer->database(), [&] {
+    untilClosed.emplace(m_pImpl);
+    readAll();
+  });
   return read;
 }
 

@@ -152,18 +152,12 @@ void dxfOutShading(KvDbDxfFiler* filer, const ViewportData& data) {
   filer->wrObjectIdOpt(361, data.m_sunId);
 }
 
-// In lists of values, sizes are checked as by KvDbViewport::setWidth, and an invalid spacing is ignored as by
-// setSnapIncrement.
+// Lists of values are checked as by KvDbViewport::setWidth.
 void dxfInSize(KvDbDxfFiler* filer, double& size) {
   const double read = filer->rdDouble();
-  if (!filer->isFile() && read != size && !ViewportData::isValidSize(read)) throw KvError(eInvalidInput);
+  const bool isNew = filer->filerType() == KvDbFiler::kBagFiler && read != size;
+  if (isNew && !ViewportData::isValidSize(read)) throw KvError(eInvalidInput);
   size = read;
-}
-
-void dxfInSnapSpacing(KvDbDxfFiler* filer, KvGeVector2d& spacing) {
-  KvGeVector2d read;
-  filer->rdVector2d(read);
-  if (filer->isFile() || (ViewportData::canSnap(read.x) && ViewportData::canSnap(read.y))) spacing = read;
 }
 
 // Both functions return false for other groups.
@@ -183,7 +177,7 @@ bool dxfInView(KvDbDxfFiler* filer, int code, ViewportData& data) {
   case 10: filer->rdPoint3d(data.m_paperCenter); break;
   case 12: filer->rdPoint2d(data.m_centerPoint); break;
   case 13: filer->rdPoint2d(data.m_snapBasePoint); break;
-  case 14: dxfInSnapSpacing(filer, data.m_snapIncrement); break;
+  case 14: filer->rdVector2d(data.m_snapIncrement); break;
   case 15: filer->rdVector2d(data.m_gridIncrement); break;
   case 16: filer->rdVector3d(data.m_viewDirection); break;
   case 17: filer->rdPoint3d(data.m_target); break;
@@ -218,17 +212,6 @@ void switchOffByStatus(const KvDbDxfFiler* filer, ViewportData& data) {
   if (filer->isFile() && filer->database() && data.m_dxfStatusField == 0 &&
       data.ownerId() == filer->database()->getPaperSpaceId())
     data.set(ViewportData::kOff, true);
-}
-
-// Links the clip entity of a list of values, which the viewport follows from now on.
-void linkListedClip(KvDbViewport* viewport, const KvDbObjectId& before) {
-  ViewportData* data = writing<ViewportData>(viewport);
-  const KvDbObjectId listed = data->m_nonRectClipEntityId;
-  if (listed == before || ViewportData::hasClipEntityOfAnother(viewport)) return;
-  const bool isOn = viewport->isNonRectClipOn();
-  data->m_nonRectClipEntityId = before;
-  viewport->setNonRectClipEntityId(listed);
-  data->set(ViewportData::kNonRectClip, isOn && !listed.isNull());
 }
 
 } // namespace
@@ -269,7 +252,9 @@ KvResult KvDbViewport::dxfInFields(KvDbDxfFiler* filer) {
     (void)impl->dxfReadData(filer, code, nullptr);
   }
   switchOffByStatus(filer, *impl);
-  if (!filer->isFile()) linkListedClip(this, clipBefore);
+  // The viewport follows a clip entity from a list of values. That of another viewport is removed when this one closes.
+  if (filer->filerType() == KvDbFiler::kBagFiler && !Impl::hasClipEntityOfAnother(this))
+    setNonRectClipEntityId(std::exchange(impl->m_nonRectClipEntityId, clipBefore));
   return eOk;
 }
 

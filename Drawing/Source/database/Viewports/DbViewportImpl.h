@@ -80,8 +80,7 @@ public:
   bool hasXData(KvDb::DwgVersion version, int filerType) const override;
   void dxfOutXData(KvDbDxfFiler* filer) const override;
   void dxfInXData(KvDbDxfFiler* filer, bool clearFirst) override;
-  // For kFile, sizes are checked, and the layers are added to the frozen ones. kList ignores a damaged group.
-  enum class MviewSource { kHost, kList, kFile };
+  enum class MviewSource { kHost, kFile }; // for kFile, sizes are checked, and the layers are added to the frozen ones
   void storeMview();
   void takeStoredMview(MviewSource source);
 

@@ -77,18 +77,16 @@ private:
 
 class MviewReader {
 public:
-  // Returns the items that follow the group. If the group is damaged, reads the values before the fault, and returns
-  // null; in lists of values, ignores the group alone.
+  // Reads all valid values. Returns the items that follow the group, or null if the group is damaged.
   static KvResBufPtr read(KvResBuf* key, KvDbViewportImpl& data, MviewSource source, bool layersByHandle) {
     MviewReader items(key, source);
     try {
-      if (source == MviewSource::kList) items.check();
       mviewItems(data, items);
       items.layers(data, layersByHandle);
       items.closingBrace();
       items.closingBrace();
     } catch (const KvError_InvalidResBuf&) {
-      return source == MviewSource::kList ? afterBraces(key->next()) : nullptr;
+      return nullptr;
     }
     return items.m_pNext;
   }
@@ -98,13 +96,13 @@ public:
   void version() { take(1070); }
   void height(double& value) {
     const double read = take(1040)->getDouble();
-    if (std::isfinite(read) && (read > 1e-10 || m_source != MviewSource::kFile)) value = read;
+    if (std::isfinite(read) && (read > 1e-10 || m_source == MviewSource::kHost)) value = read;
   }
   void spacing(KvGeVector2d& value) {
     KvGeVector2d read;
     (*this)(read.x, read.y);
     const auto isTaken = [this](double side) {
-      return std::isfinite(side) && (m_source == MviewSource::kFile ? side : std::fabs(side)) > 1e-10;
+      return std::isfinite(side) && (m_source == MviewSource::kHost ? std::fabs(side) : side) > 1e-10;
     };
     if (isTaken(read.x) && isTaken(read.y)) value = read;
   }
@@ -115,11 +113,6 @@ public:
 
 private:
   MviewReader(const KvResBuf* key, MviewSource source) : m_pNext(key->next()), m_source(source) {}
-  void check() const { // if an item is missing, the others would get into the wrong places
-    KvDbViewportImpl ignored;
-    MviewReader items(*this);
-    mviewItems(ignored, items);
-  }
   bool nextIs(int code) const { return !m_pNext.isNull() && m_pNext->restype() == code; }
   KvResBufPtr take(int code) {
     if (!nextIs(code)) throw KvError_InvalidResBuf();
@@ -140,21 +133,13 @@ private:
       const KvDbObjectId id = byHandle ? drawing->getKvDbObjectId(name->getHandle()) : table->getAt(name->getString());
       if (!id.isErased()) frozen.append(id);
     }
-    if (m_source != MviewSource::kFile) data.m_frozenLayers = {};
+    if (m_source == MviewSource::kHost) data.m_frozenLayers = {};
     data.freezeLayers(frozen);
   }
 
   void closingBrace() {
     while (!m_pNext.isNull() && !nextIs(1002)) m_pNext = m_pNext->next();
     if (take(1002)->getString() != L"}") throw KvError_InvalidResBuf();
-  }
-
-  // The first item after the last brace. The group itself contains no texts.
-  static KvResBufPtr afterBraces(KvResBufPtr item) {
-    KvResBufPtr rest;
-    for (; !item.isNull() && item->restype() != 1000; item = item->next())
-      if (item->restype() == 1002) rest = item->next();
-    return rest.isNull() ? item : rest;
   }
 
   KvResBufPtr m_pNext;
@@ -217,10 +202,10 @@ void KvDbViewportImpl::dxfInXData(KvDbDxfFiler* filer, bool clearFirst) {
   KvDbEntityImpl::dxfInXData(filer, clearFirst);
   if (!isList || clearFirst) return;
   const KvResBufPtr before = std::exchange(m_viewBeforeList, nullptr), listed = MviewWriter::write(*this, true);
-  takeStoredMview(MviewSource::kList);
+  takeStoredMview(MviewSource::kHost);
   if (kvdbCompareRbChains(before, listed)) return;
   const KvUInt16 snapIsoPair = m_snapIsoPair; // has no group, and comes from the extended data
-  MviewReader::read(listed, *this, MviewSource::kList, true);
+  MviewReader::read(listed, *this, MviewSource::kHost, true);
   m_snapIsoPair = snapIsoPair;
 }
 

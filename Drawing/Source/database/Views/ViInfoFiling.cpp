@@ -55,7 +55,9 @@ bool KvViInfo::dxfInDisplay(KvDbDxfFiler* filer, int code, const KvDbObjectId& o
   case 332: m_backgroundId = filer->rdObjectId(); break;
   case 348: m_visualStyleId = filer->rdObjectId(); break;
   case 361:
-    if (const KvDbObjectId sun = filer->rdObjectId(); filer->isFile() || !isSunOfAnother(sun, owner)) m_sunId = sun;
+    if (const KvDbObjectId sun = filer->rdObjectId();
+        filer->filerType() != KvDbFiler::kBagFiler || !isSunOfAnother(sun, owner))
+      m_sunId = sun;
     break;
   default: return false;
   }
