@@ -52,7 +52,7 @@ public:
   virtual void writeXDataStart() {}
   virtual bool includesDefaultValues() const { return false; }
 
-  // --- position in the input
+  // --- position in the input. atEOF returns true at the end of a class: before a marker, extended data, or the end.
   virtual bool atEOF();
   virtual bool atEndOfObject();
   virtual bool atExtendedData();

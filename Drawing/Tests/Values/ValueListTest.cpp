@@ -73,6 +73,7 @@ TEST_F(ValueLists, CannotChangeWhatIsNotInterpreted) {
   const KvDbEntityPtr text = kvrxCreateObject(L"AcDbMText");
   openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->appendKvDbEntity(text);
   Items items = ValueList::of(text);
+  items.insert(items.begin(), KvResBuf::newRb(KvResBuf::kDxfEnd, text->objectId())); // scripts may begin so
   itemOf(items, L"AcDbEntity", 8)->setString(everything::kWalls);
   EXPECT_EQ(ValueList::give(text, items), eOk);
   EXPECT_EQ(text->layer(), everything::kWalls);
@@ -83,7 +84,7 @@ TEST_F(ValueLists, CannotChangeWhatIsNotInterpreted) {
 
   const KvDbObjectPtr style = openAs(firstOf(L"AcDbTableStyle"));
   items = ValueList::of(style);
-  items.insert(items.begin(), KvResBuf::newRb(KvResBuf::kDxfEnd, style->objectId())); // scripts may begin so
+  items.insert(items.begin(), KvResBuf::newRb(KvResBuf::kDxfEnd, style->objectId()));
   EXPECT_EQ(ValueList::give(style, items), eOk);
   items.push_back(KvResBuf::newRb(3, L"New"));
   EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(style, items); }), eNotImplemented);

@@ -315,6 +315,7 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
     break;
   case 5: // a handle in the wrong place; the loader has already read it
   case 410:
+  case -1: // the id, with which lists of values may begin
   case -3: break;
   default: filer->reportUnknownGroup();
   }
