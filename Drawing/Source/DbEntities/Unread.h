@@ -34,6 +34,12 @@ public:
     if (!this->isEntity() || !kvIsCommonGroup(code)) kvdbRefuseUnreadValue(filer, code);
     return Base::dxfReadData(filer, code, graphics);
   }
+  // An application may also append new groups behind the extended data.
+  void dxfInXData(KvDbDxfFiler* filer, bool clearFirst) override {
+    Base::dxfInXData(filer, clearFirst);
+    const bool isEndOfList = filer->filerType() == KvDbFiler::kBagFiler && !clearFirst;
+    while (isEndOfList && !filer->atEndOfObject()) kvdbRefuseUnreadValue(filer, filer->nextItem());
+  }
 
   std::optional<KvProxyStuff> m_stuff; // empty if the object was not read from a file
 };

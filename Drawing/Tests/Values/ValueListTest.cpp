@@ -81,6 +81,8 @@ TEST_F(ValueLists, CannotChangeWhatIsNotInterpreted) {
   EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(text, items); }), eNotImplemented);
   items.insert(items.end() - 1, KvResBuf::newRb(100, L"AcDbMText"));
   EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(text, items); }), eNotImplemented);
+  items.insert(items.end() - 2, {KvResBuf::newRb(1001, L"ACAD"), KvResBuf::newRb(1070, KvInt16(7))});
+  EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(text, items); }), eNotImplemented);
 
   const KvDbObjectPtr style = openAs(firstOf(L"AcDbTableStyle"));
   items = ValueList::of(style);
