@@ -1,4 +1,5 @@
 #include "DbBlockBegin.h"
+#include "DbBlockReference.h"
 #include "DbBlockTableRecord.h"
 #include "DbLine.h"
 #include "ValueLists.h"
@@ -43,6 +44,17 @@ TEST_F(ValueLists, CopyEntities) {
   EXPECT_EQ(ValueList::give(line, items), eOk);
   EXPECT_EQ(line->extensionDictionary(), next);
   EXPECT_TRUE(former.isErased());
+}
+
+TEST_F(ValueLists, ChangeAReferenceWhoseBlockHasBeenErased) {
+  const KvDbBlockReferencePtr reference = openAs<KvDbBlockReference>(firstOf(L"AcDbBlockReference"));
+  const KvDbObjectId block = reference->blockTableRecord();
+  EXPECT_EQ(openAs(block)->erase(), eOk);
+  const Items items = ValueList::of(reference);
+  itemOf(items, L"AcDbEntity", 8)->setString(everything::kWalls);
+  EXPECT_EQ(ValueList::give(reference, items), eOk);
+  EXPECT_EQ(reference->layer(), everything::kWalls);
+  EXPECT_EQ(reference->blockTableRecord(), block);
 }
 
 TEST_F(ValueLists, RefuseWhatEntitiesCannotBeGiven) {

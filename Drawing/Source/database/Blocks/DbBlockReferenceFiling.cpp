@@ -224,7 +224,10 @@ void takeBlockName(KvDbBlockReferenceImpl* impl, const KvString& name, const KvD
   const KvDbDatabase* database = impl->database() ? impl->database() : filer->database();
   if (!database) throw KvError(eNoDatabase);
   const KvDbObjectId id = blockNamed(name, database);
-  if (id.isNull() && !name.isEmpty() && filer->filerType() == KvDbFiler::kBagFiler) throw KvError(eKeyNotFound, name);
+  if (id.isNull() && !name.isEmpty() && filer->filerType() == KvDbFiler::kBagFiler) {
+    if (name == kvdbNameForFiler(filer, impl->getBlockRecordId())) return; // the block has been erased
+    throw KvError(eKeyNotFound, name);
+  }
   impl->setBlockRecordId(id);
   if (KvDbDxfLoader* loader = id.isNull() && filer->controller() ? filer->controller()->castToDxfLoader() : nullptr)
     loader->addResolver(KvRxObjectImpl<BlockNameDxfLoadResolver>::createObject(impl->objectId(), name));
