@@ -3,7 +3,7 @@
 // dxfOut throws for entities that are kept without interpreting them, such as MTEXT.
 //
 // To copy an object, give its list to another one. That keeps its own owner, reactors and extension dictionary: a list
-// does not move an object.
+// does not move an object. Extended data can only be the first or the last part of a list.
 //
 // If dxfIn throws for such a list, the drawing is as before; an object that is in no drawing may have changed. An
 // unknown linetype or text style becomes ByLayer or Standard; to refuse it, override rdRecordOf() and throw if the base

@@ -1,13 +1,17 @@
 // Dimension styles in files. The variables are identified by their group codes.
+#include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbDimUtil.h"
 #include "DbDxfFiler.h"
 #include "DbDxfLoader.h"
 #include "DbFilerController.h"
+#include "DbLinetypeTableRecord.h"
 #include "DbSymUtl.h"
+#include "DbTextStyleTableRecord.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "Filers/DwgFields.h"
 #include "Files/IdsInFiles.h"
+#include "Objects/ReferenceCheck.h"
 #include "Styles/DbDimStyleTableRecordImpl.h"
 
 namespace {
@@ -111,11 +115,21 @@ template<class T> void wrDimGroup(KvDbDxfFiler* filer, int code, const T& value)
     wrDimNumber(filer, code, static_cast<int>(value));
 }
 
+// The handles in a list of values may be from another drawing. The style then keeps what it has.
+bool canTake(const KvDbDxfFiler* filer, int code, const KvDbObjectId& id) {
+  const KvRxClass* const cls = code == 340  ? KvDbTextStyleTableRecord::desc()
+                               : code < 345 ? KvDbBlockTableRecord::desc()
+                                            : KvDbLinetypeTableRecord::desc();
+  return !id.isNull() && (filer->isFile() || kvdbRefersTo(id, cls));
+}
+
 template<class T> void rdDimGroup(KvDbDxfFiler* filer, int code, T& value) {
   if constexpr (kIsDimId<T>) {
-    if (const KvDbObjectId id = filer->rdObjectId(); !id.isNull()) value = id;
+    if (const KvDbObjectId id = filer->rdObjectId(); canTake(filer, code, id)) value = id;
   } else if constexpr (std::is_same_v<T, KvCmColor>) {
     const int index = rdDimNumber(filer, code);
+    // Lists of values contain the index that is nearest to a true colour.
+    if (filer->filerType() == KvDbFiler::kBagFiler && value.isByColor() && index == value.indexToFile()) return;
     value.setColorIndex(static_cast<KvUInt16>(index < 0 || index > KvCmColor::MaxColorIndex ? 0 : index));
   } else if constexpr (std::is_same_v<T, KvString>)
     filer->rdString(value);

@@ -98,6 +98,13 @@ TEST_F(ValueListNames, CanComeFromOtherObjects) {
   EXPECT_EQ(walls->ownerId(), drawing->getLayerTableId());
   EXPECT_TRUE(openAs<KvDbLayerTableRecord>(walls)->isLocked());
   EXPECT_FALSE(openAs<KvDbLayerTableRecord>(walls)->isDependent());
+
+  // In the list of a record of another drawing, the handles of its material and styles lead to any object.
+  for (const auto& [id, code] : {std::pair(walls, 347), {walls, 390}, {drawing->getDIMSTYLE(), 340}}) {
+    items = ValueList::of(openAs(id));
+    itemOf(items, id.objectClass()->name().c_str(), code)->setHandle(sheet.getHandle());
+    EXPECT_EQ(ValueList::give(openAs(id), items), eOk);
+  }
   expectSound();
 }
 

@@ -1,5 +1,6 @@
 #include "DbBlockReference.h"
 #include "DbBlockTableRecord.h"
+#include "DbDimStyleTable.h"
 #include "DbObjectReactor.h"
 #include "DbTextStyleTableRecord.h"
 #include "KvScopedValue.h"
@@ -7,12 +8,15 @@
 #include <limits>
 
 TEST_F(ValueLists, ChangeNothingIfNothingWasChangedInThem) {
+  openAs<KvDbDimStyleTableRecord>(firstOf(L"AcDbDimStyleTableRecord"))->setDimclrt(everything::rgb(12, 200, 100));
   const DrawingImage before(drawing);
   for (KvDbHandle handle = 1; handle < drawing->handseed(); ++handle) {
     const KvDbObjectPtr object = drawing->getKvDbObjectId(handle).openObject(KvDb::kForWrite);
     if (object.isNull()) continue;
     SCOPED_TRACE(object->isA()->name().toUtf8());
-    EXPECT_EQ(ValueList::give(object, ValueList::of(object)), eOk);
+    Items items = ValueList::of(object);
+    items.insert(items.begin(), KvResBuf::newRb(KvResBuf::kDxfEnd, object->objectId())); // scripts may begin so
+    EXPECT_EQ(ValueList::give(object, items), eOk);
   }
   EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), [](const DrawingImage::Difference& each) {
     return each.name.find("ContextData") != std::string::npos && each.value == "#5"; // their version in DXF files
@@ -30,6 +34,9 @@ TEST_F(ValueLists, ChangeNothingIfTheyAreRefused) {
   itemOf(items, L"AcDbBlockReference", 41)->setDouble(25);
   itemOf(items, L"AcDbBlockReference", 2)->setString(L"Nowhere");
   EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(reference, items); }), eKeyNotFound);
+  Items withColorAtEnd = ValueList::of(reference); // behind the extended data
+  withColorAtEnd.push_back(KvResBuf::newRb(62, KvInt16(4)));
+  EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(reference, withColorAtEnd); }), eBadDxfSequence);
   EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
   itemOf(items, L"AcDbBlockReference", 2)->setString(L"");
   EXPECT_EQ(ValueList::give(reference, items), eOk);

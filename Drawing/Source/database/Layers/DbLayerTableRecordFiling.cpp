@@ -5,11 +5,14 @@
 #include "DbFilerController.h"
 #include "DbHostAppServices.h"
 #include "DbLayerTableRecordImpl.h"
+#include "DbMaterial.h"
 #include "DbObjectName.h"
+#include "DbPlaceHolder.h"
 #include "DbSymbolTable.h"
 #include "DbUtils.h"
 #include "Files/IdsInFiles.h"
 #include "Host/HostReports.h"
+#include "Objects/ReferenceCheck.h"
 #include "Visuals/DefaultMaterials.h"
 
 using Impl = KvDbLayerTableRecordImpl;
@@ -196,6 +199,11 @@ void dxfInTrueColor(KvCmColor& color, KvDbDxfFiler* filer) {
   color = read;
 }
 
+// The handles in a list of values may be from another drawing. The layer then keeps what it has.
+bool canTake(const KvDbDxfFiler* filer, const KvDbObjectId& id, const KvRxClass* cls) {
+  return filer->isFile() || id.isNull() || kvdbRefersTo(id, cls);
+}
+
 } // namespace
 
 void KvDbLayerTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
@@ -235,9 +243,15 @@ KvResult KvDbLayerTableRecord::dxfInFields(KvDbDxfFiler* filer) {
     switch (code) {
     case 290: pImpl->m_isPlottable = filer->rdBool(); break;
     case 370: pImpl->m_lineWeightIndex = KvDbUtils::lineWeightIndex(KvDb::LineWeight(filer->rdInt16())); break;
-    case 390: pImpl->setPlotStyleId(filer->rdObjectId()); break;
+    case 390:
+      if (const KvDbObjectId id = filer->rdObjectId(); canTake(filer, id, KvDbPlaceHolder::desc()))
+        pImpl->setPlotStyleId(id);
+      break;
     case 420: dxfInTrueColor(pImpl->m_color, filer); break;
-    case 347: pImpl->setMaterialId(filer->rdObjectId()); break;
+    case 347:
+      if (const KvDbObjectId id = filer->rdObjectId(); canTake(filer, id, KvDbMaterial::desc()))
+        pImpl->setMaterialId(id);
+      break;
     case 348:
       pImpl->m_UnknownHardPointerId = filer->rdObjectId();
       KV_ASSERT_ONCE(pImpl->m_UnknownHardPointerId.isNull());

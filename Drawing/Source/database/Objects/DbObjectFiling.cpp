@@ -15,6 +15,7 @@
 #include "KvRxSystemServices.h"
 #include "ObjectContainer.h"
 #include "ReferenceCheck.h"
+#include "ResBuf.h"
 #include "Tables/OwnerListing.h"
 #include "Undo/AllOrNothing.h"
 #include <algorithm>
@@ -169,7 +170,9 @@ KvResult KvDbObject::dxfIn(KvDbDxfFiler* filer) {
     assertWriteEnabled(true, true);
     if (isBag) m_pImpl->dxfInXData(filer, true);
     read = filer->dwgVersion() > KvDb::vAC12 ? dxfInFields(filer) : dxfInFields_R12(filer);
+    const bool endsWithXData = isBag && !filer->atEndOfObject() && filer->atExtendedData();
     if (read == eOk || isBag) m_pImpl->dxfInXData(filer, !isBag);
+    if (endsWithXData && !filer->atEndOfObject()) throw KvError(eBadDxfSequence); // what follows would be ignored
   };
   if (!isBag) {
     readAll();
@@ -219,6 +222,7 @@ KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
   while (!filer->atEOF()) {
     const int code = filer->nextItem();
     switch (code) {
+    case KvResBuf::kDxfEnd: // a list of values may begin with the id of the object
     case 0: break;
     case 5:
     case 105: // the file reader has processed the handle
