@@ -115,17 +115,16 @@ template<class T> void wrDimGroup(KvDbDxfFiler* filer, int code, const T& value)
     wrDimNumber(filer, code, static_cast<int>(value));
 }
 
-// The handles in a list of values may be from another drawing. The style then keeps what it has.
-bool canTake(const KvDbDxfFiler* filer, int code, const KvDbObjectId& id) {
-  const KvRxClass* const cls = code == 340  ? KvDbTextStyleTableRecord::desc()
-                               : code < 345 ? KvDbBlockTableRecord::desc()
-                                            : KvDbLinetypeTableRecord::desc();
-  return !id.isNull() && (filer->isFile() || kvdbRefersTo(id, cls));
+const KvRxClass* classForDimGroup(int code) {
+  return code == 340  ? KvDbTextStyleTableRecord::desc()
+         : code < 345 ? KvDbBlockTableRecord::desc()
+                      : KvDbLinetypeTableRecord::desc();
 }
 
 template<class T> void rdDimGroup(KvDbDxfFiler* filer, int code, T& value) {
   if constexpr (kIsDimId<T>) {
-    if (const KvDbObjectId id = filer->rdObjectId(); canTake(filer, code, id)) value = id;
+    const KvDbObjectId id = filer->rdObjectId();
+    if (!id.isNull() && kvdbFitsReference(filer, id, classForDimGroup(code))) value = id;
   } else if constexpr (std::is_same_v<T, KvCmColor>) {
     const int index = rdDimNumber(filer, code);
     // Lists of values contain the index that is nearest to a true colour.

@@ -15,9 +15,10 @@ constexpr bool kvIsCommonGroup(int code) {
   return std::ranges::find(kCodes, code) != std::end(kCodes);
 }
 
-// A list of values cannot change what is not interpreted. Throws unless the group contains no data of the object.
+// A list of values cannot change what is not interpreted. Throws unless the group contains no data of the object, as
+// those that begin a list: its id (-1) and the name of its class (0).
 inline void kvdbRefuseUnreadValue(const KvDbDxfFiler* filer, int code) {
-  constexpr int kNoData[] = {0, 5, 100, 410}; // the name of the class, the handle, a marker, the name of the layout
+  constexpr int kNoData[] = {5, 100, 410}; // the handle, a marker, the name of the layout
   if (filer->filerType() == KvDbFiler::kBagFiler && code > 0 && std::ranges::find(kNoData, code) == std::end(kNoData))
     throw KvError(eNotImplemented);
 }

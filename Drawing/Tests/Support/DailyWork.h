@@ -16,7 +16,6 @@
 #include "DbLine.h"
 #include "DbObjectContextPE.h"
 #include "DbPlotSettingsValidator.h"
-#include "DbRbDxfFiler.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbSelectionSet.h"
 #include "DbSortentsTable.h"
@@ -30,6 +29,7 @@
 #include "Ge/KvGeExtents3d.h"
 #include "KvFileDepMgr.h"
 #include "LyLayerFilterManager.h"
+#include "ValueList.h"
 #include "VariablesByName.h"
 #include "Windows/OpenWindow.h"
 #include "XRefMan.h"
@@ -266,15 +266,11 @@ private:
 
   // What editors and property windows read.
   void lookCloser() {
-    struct Groups : KvStaticRxObject<KvDbRbDxfFiler> {
-      using KvStaticRxObject::KvStaticRxObject;
-      FilerType filerType() const override { return kBagFiler; }
-    };
     const KvDbObjectId active = m_drawing->activeViewportId();
     const auto scales = m_drawing->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION);
     forEachObject([&](const KvDbObjectId& id) {
       const KvDbObjectPtr object = id.openObject();
-      Groups groups(m_drawing);
+      ValueList groups(m_drawing);
       attempt([&] { object->dxfOut(&groups); });
       KvArray<KvGePoint3d> points;
       KvDbObjectIdArray ids;

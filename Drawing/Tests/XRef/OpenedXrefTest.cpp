@@ -2,10 +2,10 @@
 #include "Audits.h"
 #include "DbDictionary.h"
 #include "DbObjectIdGraph.h"
-#include "DbRbDxfFiler.h"
 #include "DbText.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "TestXrefs.h"
+#include "ValueList.h"
 
 namespace {
 
@@ -78,10 +78,7 @@ TEST_F(OpenedXref, purgingItLeavesTheRecordsOfTheHost) {
 }
 
 TEST_F(OpenedXref, listsWhatItsObjectsUse) {
-  struct Groups : KvStaticRxObject<KvDbRbDxfFiler> {
-    using KvStaticRxObject::KvStaticRxObject;
-    FilerType filerType() const override { return kBagFiler; }
-  } groups(site);
+  ValueList groups(site);
   const KvDbObjectId door = KvDbSymUtil::getBlockId(L"Site|Door", site);
   const KvDbEntityPtr line = openAs<KvDbBlockTableRecord>(door)->newIterator()->entity();
   line->dxfOut(&groups);

@@ -245,11 +245,9 @@ void rdLinetype(KvDbDxfFiler* filer, Impl* impl) {
                       host.formatMessage(msgSetToLinetype, byLayerNameStr));
 }
 
-// Files may refer to anything, which audits repair. In a list of values, the handle may be from another drawing.
 KvDbObjectId rdReference(KvDbDxfFiler* filer, const KvDbObjectId& present, const KvRxClass* cls) {
   const KvDbObjectId id = filer->rdObjectId();
-  const bool isNew = filer->filerType() == KvDbFiler::kBagFiler && !id.isNull() && id != present;
-  if (isNew && !kvdbRefersTo(id, cls)) throw KvError(eWrongClass);
+  if (id != present && !kvdbFitsReference(filer, id, cls)) throw KvError(eWrongClass);
   return id;
 }
 
@@ -315,7 +313,7 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
     break;
   case 5: // a handle in the wrong place; the loader has already read it
   case 410:
-  case -1: // the id, with which lists of values may begin
+  case -1: // the same for the id in a list of values
   case -3: break;
   default: filer->reportUnknownGroup();
   }

@@ -199,11 +199,6 @@ void dxfInTrueColor(KvCmColor& color, KvDbDxfFiler* filer) {
   color = read;
 }
 
-// The handles in a list of values may be from another drawing. The layer then keeps what it has.
-bool canTake(const KvDbDxfFiler* filer, const KvDbObjectId& id, const KvRxClass* cls) {
-  return filer->isFile() || id.isNull() || kvdbRefersTo(id, cls);
-}
-
 } // namespace
 
 void KvDbLayerTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
@@ -244,12 +239,12 @@ KvResult KvDbLayerTableRecord::dxfInFields(KvDbDxfFiler* filer) {
     case 290: pImpl->m_isPlottable = filer->rdBool(); break;
     case 370: pImpl->m_lineWeightIndex = KvDbUtils::lineWeightIndex(KvDb::LineWeight(filer->rdInt16())); break;
     case 390:
-      if (const KvDbObjectId id = filer->rdObjectId(); canTake(filer, id, KvDbPlaceHolder::desc()))
+      if (const KvDbObjectId id = filer->rdObjectId(); kvdbFitsReference(filer, id, KvDbPlaceHolder::desc()))
         pImpl->setPlotStyleId(id);
       break;
     case 420: dxfInTrueColor(pImpl->m_color, filer); break;
     case 347:
-      if (const KvDbObjectId id = filer->rdObjectId(); canTake(filer, id, KvDbMaterial::desc()))
+      if (const KvDbObjectId id = filer->rdObjectId(); kvdbFitsReference(filer, id, KvDbMaterial::desc()))
         pImpl->setMaterialId(id);
       break;
     case 348:

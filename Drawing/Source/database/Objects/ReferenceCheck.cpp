@@ -2,6 +2,7 @@
 
 #include "Database/DbDatabaseState.h"
 #include "DbDwgClassMap.h"
+#include "DbFiler.h"
 #include "DbPlaceHolder.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "JoiningDrawings.h"
@@ -43,6 +44,10 @@ bool kvdbRefersTo(KvDbObjectId id, const KvRxClass* cls) {
   if (id.isErased()) return false;
   const KvRxClass* own = id.objectClass();
   return cls == kClassOfOtherModule ? mayBeOfOtherModule(own) : own->isDerivedFrom(cls);
+}
+
+bool kvdbFitsReference(const KvDbFiler* filer, const KvDbObjectId& id, const KvRxClass* cls) {
+  return filer->filerType() != KvDbFiler::kBagFiler || id.isNull() || kvdbRefersTo(id, cls);
 }
 
 KvResult kvdbCheckReference(KvDbObject* user, KvDbObjectId& id, const KvRxClass* cls) {

@@ -16,6 +16,9 @@ inline constexpr const KvRxClass* kClassOfOtherModule = nullptr;
 // Whether the id refers to an object of this class that is not erased. The object is not opened, since an application
 // may refuse that. Throws if the object cannot be read.
 bool kvdbRefersTo(KvDbObjectId id, const KvRxClass* cls);
+// The same for a reference that has been read. Files may refer to anything, which audits repair; but the handles in a
+// list of values may be from another drawing. Null ids are accepted.
+bool kvdbFitsReference(const KvDbFiler* filer, const KvDbObjectId& id, const KvRxClass* cls);
 
 // Whether the references of the object are being read, restored by undo or translated. They are stored as they are
 // then.
