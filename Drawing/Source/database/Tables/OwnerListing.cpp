@@ -50,10 +50,10 @@ bool kvdbIsListedByOwner(const KvDbObjectId& id) {
   const KvDbObjectId ownerId = id->ownerId();
   const KvDbObjectPtr owner = ownerId.openObject();
   if (owner.isNull()) return !ownerId.isErased();
+  if (owner->extensionDictionary() == id) return true;
   if (const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(owner); !dictionary.isNull())
     return dictionary->has(id);
   if (const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner); !table.isNull()) return kvdbIsListedIn(table, id);
-  if (owner->extensionDictionary() == id) return true;
   KvObjectContainer* list = kvdbContainerOf(KvDbSystemInternals::getImpl(owner));
   if (list) return isMarker(id) || list->isListed(id);
   return t_pKnownOwners ? t_pKnownOwners->isOwned(owner, id) : kvdbOwnedIds(owner).contains(id);
