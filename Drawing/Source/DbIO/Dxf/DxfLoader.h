@@ -86,6 +86,7 @@ private:
   KvDbObjectId missingRoot(const EntriesByOwner& entries);
   void dropListed(EntriesByOwner& entriesByOwner) const;
   void replaceDictionary(const KvDbObjectId& id);
+  void restoreHandles();
   void recoverDictionaries();
   void correctKeys(const KvDbObjectId& root);
   void placeDictionaries();

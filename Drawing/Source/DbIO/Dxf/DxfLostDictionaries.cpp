@@ -9,6 +9,7 @@
 #include "Dictionaries/DbDictionaryImpl.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "Objects/ReferenceCheck.h"
+#include "Tables/OwnerListing.h"
 #include <algorithm>
 #include <numeric>
 
@@ -112,8 +113,38 @@ void KvDxfFileLoader::replaceDictionary(const KvDbObjectId& id) {
   m_newDictionaries.push_back(id);
 }
 
+// Returns the id by which the entries of a dictionary know it, if the damage has given it another one; otherwise null.
+static KvDbObjectId formerIdOf(const KvDbObjectId& id) {
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject());
+  if (dictionary.isNull() || id->ownerId().isErased()) return KvDbObjectId();
+  KvDbObjectId former;
+  for (KvDbDictionaryIterator& entry : *dictionary) {
+    const KvDbObjectId owner = entry.objectId()->ownerId();
+    if (owner == id) return KvDbObjectId();
+    if (!owner.isNull() && owner.isErased()) former = owner;
+  }
+  return former.isNull() || kvdbIsListedByOwner(id) ? KvDbObjectId() : former;
+}
+
+// The owner of such a dictionary refers to the former handle, too.
+void KvDxfFileLoader::restoreHandles() {
+  const KvDbKnownOwners known; // many dictionaries may name the same owner
+  for (KvDbObjectId& id : m_nonGraphical) {
+    const KvDbObjectId former = formerIdOf(id);
+    if (former.isNull()) continue;
+    const KvDbDictionaryPtr other = KvDbDictionary::createObject(); // only two objects can exchange their ids
+    bind(other, former);
+    former->setOwnerId(id->ownerId());
+    id.safeOpenObject(KvDb::kForWrite)->swapIdWith(former);
+    forseErasing(std::exchange(id, former));
+    composeLater(id);
+    damaged(KvError(L"The handle of a dictionary is wrong"), kvDbGetObjectIdName(id), msgCorrected);
+  }
+}
+
 // Gives the entries back to the dictionaries that have lost them, and replaces lost dictionaries.
 void KvDxfFileLoader::recoverDictionaries() {
+  restoreHandles();
   EntriesByOwner lost = entriesByOwner();
   const KvDbObjectId lostRoot = missingRoot(lost);
   KvDbHardOwnershipId& root = KvDbDrawingDictionaries::of(database()).namedObjectsDictionaryId();

@@ -576,6 +576,47 @@ TEST_F(DxfFiles, bringNamedObjectsBackWhenTheirDictionaryIsDamaged) {
   }
 }
 
+// Extension dictionaries do not have their owner as a reactor, named ones do.
+TEST_F(DxfFiles, keepWhatDictionariesContainWhenAHandleIsWrongInARecovery) {
+  const KvDbBlockTableRecordPtr model = openAs<KvDbBlockTableRecord>(database->getModelSpaceId());
+  const KvDbObjectId line = model->appendKvDbEntity(KvDbLine::createObject());
+  model->appendKvDbEntity(KvDbLine::createObject());
+  model->getSortentsTable()->moveToTop({line});
+  const auto hex = [](const KvDbObjectId& id) { return id.getHandle().ascii().toUtf8(); };
+  std::vector<std::string> dictionaries = {hex(model->extensionDictionary())};
+  for (const KvDbObjectId& owner :
+       {line, database->getLayerZeroId(), database->getLayerTableId(), database->getLayoutDictionaryId(false)}) {
+    const KvDbObjectPtr object = openAs(owner);
+    object->createExtensionDictionary();
+    openAs<KvDbDictionary>(object->extensionDictionary())->setAt(L"Note", KvDbXrecord::createObject());
+    dictionaries.push_back(hex(object->extensionDictionary()));
+  }
+  const KvDbDictionaryPtr orders = KvDbDictionary::createObject();
+  dictionaries.push_back(
+      hex(openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(L"Orders", orders)));
+  orders->setAt(L"First", KvDbXrecord::createObject());
+  const std::string file = fileOf(database, {KvDb::kDxf});
+  const KvDbDatabasePtr sound = read(file);
+  for (const std::string& handle : dictionaries) {
+    const std::string own = "5 " + handle + "|";
+    const std::pair<std::string, std::string> cases[] = {
+        {own, "5 FFF0|"},
+        {own, "5 " + hex(line) + "|"}, // of another object
+        {own, ""},
+        {"102 }|330 " + handle + "|", "102 }|330 FFF0|"}}; // the owner of an entry
+    for (const auto& [groups, damaged] : cases) {
+      SCOPED_TRACE(groups + " " + damaged);
+      std::string text = file;
+      text.replace(text.find(dxf(groups), text.find("\r\nOBJECTS")), dxf(groups).size(), dxf(damaged));
+      const KvDbDatabasePtr drawing = services.recoverFile(streamOf(text).get());
+      EXPECT_TRUE(sameDrawings(sound, drawing));
+      KvDbAuditInfo audit;
+      drawing->auditDatabase(&audit);
+      EXPECT_EQ(audit.numErrors(), 0);
+    }
+  }
+}
+
 // The block of the table then looks like its owner.
 TEST_F(DxfFiles, showEntitiesWhoseDrawOrderHasLostItsMarker) {
   const KvDbBlockTableRecordPtr model = openAs<KvDbBlockTableRecord>(database->getModelSpaceId());
