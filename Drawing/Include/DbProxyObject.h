@@ -7,7 +7,8 @@
 // there, and refers to the block and the text style that its data name.
 //
 // The two classes are implemented in the entity module. Transforming or exploding a proxy returns eNotImplemented, and
-// getGeomExtents returns eInvalidExtents. Erasing returns eCannotBeErased if the original class does not permit it.
+// getGeomExtents returns eInvalidExtents. Erasing returns eCannotBeErased if the original class does not permit it,
+// unless the owner no longer lists the object.
 #pragma once
 
 #include "DbEntity.h"

@@ -1,9 +1,11 @@
 #include "DbProxyObject.h"
 
+#include "Blocks/EntityContainer.h"
 #include "DbClassList.h"
 #include "Database/DbDatabaseState.h"
 #include "DbIOModule.h"
 #include "ProxyClass.h"
+#include "Tables/OwnerListing.h"
 #include "Unread.h"
 
 namespace {
@@ -11,6 +13,15 @@ namespace {
 KvSmartPtr<KvProxyClass> originalClassOf(const KvDbObject* proxy) {
   proxy->assertReadEnabled();
   return KvProxyClass::cast(KvDbSystemInternals::getImpl(proxy)->getProxyStuff()->representedClass);
+}
+
+// Whether the proxy has its place in the drawing. The library takes it out of a block that it replaces, and then erases
+// it. Applications keep some objects without an owner. A list that has not been read yet is as it was in the file.
+bool isInPlace(const KvDbObject* proxy) {
+  const KvDbObjectId ownerId = proxy->ownerId();
+  const KvDbObjectPtr owner = ownerId.openObject();
+  const KvEntityContainer* list = owner.isNull() ? nullptr : KvDbSystemInternals::getImpl(owner)->entContainer();
+  return ownerId.isNull() || (list && !list->isFullyLoaded()) || kvdbIsListedByOwner(proxy->objectId());
 }
 
 // If false, DXF files contain the groups under the name of the original class.
@@ -50,8 +61,8 @@ template<class Unread> class Proxy : public Unread {
     const bool isApplicationRequest =
         !this->isUndoing() && !drawing->isDatabaseLoading() && !drawing->isDatabaseConverting();
     const KvSmartPtr<KvProxyClass> cls = originalClassOf(this);
-    return erasing && isApplicationRequest && !cls.isNull() && !cls->eraseAllowed() ? eCannotBeErased
-                                                                                    : Unread::subErase(erasing);
+    const bool isForbidden = erasing && isApplicationRequest && !cls.isNull() && !cls->eraseAllowed();
+    return isForbidden && isInPlace(this) ? eCannotBeErased : Unread::subErase(erasing);
   }
   void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const override {
     if (isWrappedInDxf(stuff)) return kvdbDxfOutWrapped(filer, stuff);

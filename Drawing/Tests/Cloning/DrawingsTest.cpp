@@ -18,6 +18,7 @@
 #include "SameDrawings.h"
 #include "XRefMan.h"
 #include <cmath>
+#include <functional>
 
 namespace {
 
@@ -334,6 +335,33 @@ TEST_F(Copies, aDrawingIsInsertedAsABlockAndDefinedAnew) {
   EXPECT_EQ(usersOf(block), Ids{reference});
   EXPECT_EQ(usersOf(room), Ids{});
   expectFitForFiles(database);
+}
+
+TEST_F(Copies, aBlockWhoseProxiesMustNotBeErasedGivesWayToItsNextVersion) {
+  const KvDbObjectId plan = addBlock(database, L"Plan"), theirs = addBlock(source, L"Plan");
+  const KvDbHandle knot = addKnot(plan, 1).getHandle();
+  addLine(theirs, 7);
+  const std::string file = fileOf(database, {KvDb::kDwg, KvDb::vAC15});
+  const std::function<void()> kWays[] = {[&] { database->insert(L"Plan", L"Plan", source); },
+                                         [&] {
+                                           idMap = KvDbIdMapping::createObject();
+                                           source->wblockCloneObjects({theirs}, database->getBlockTableId(), *idMap,
+                                                                      KvDb::kDrcReplace);
+                                         }};
+  database.release();
+  Knot::rxUninit();
+  for (const auto& replace : kWays)
+    for (const bool isPartial : {false, true}) {
+      database = services.readFile(streamOf(file).get(), false, isPartial);
+      const KvDbObjectId block = KvDbSymUtil::getBlockId(L"Plan", database), proxy = database->getKvDbObjectId(knot);
+      EXPECT_EQ(openAs(proxy)->erase(), eCannotBeErased);
+      expectUndoableCopy(replace);
+      EXPECT_EQ(linesOf(block), Numbers{7});
+      EXPECT_TRUE(proxy.isErased());
+      database->undo();
+      EXPECT_EQ(openAs(proxy)->erase(), eCannotBeErased);
+    }
+  Knot::rxInit();
 }
 
 TEST_F(Copies, anInsertIsMovedTurnedAndScaledEvenlyOrNotAtAll) {

@@ -216,7 +216,16 @@ TEST_F(Proxies, StayWhenTheClassCannotReadThem) {
 TEST_F(Proxies, AreErasedOnlyWhenTheirClassAllowsIt) {
   database = read(fileOfApplication({KvDb::kDwg, KvDb::vAC32}));
   EXPECT_EQ(openAs(entitiesOf(database).at(0))->erase(), eOk);
-  EXPECT_EQ(openAs(named(database, L"Order"))->erase(), eCannotBeErased);
+  const KvDbObjectId root = database->getNamedObjectsDictionaryId(), order = named(database, L"Order");
+  for (const KvDbObjectId& owner : {KvDbObjectId(), root}) { // applications keep some objects without an owner
+    openAs(order)->setOwnerId(owner);
+    EXPECT_EQ(openAs(order)->erase(), eCannotBeErased);
+  }
+  const KvDbDatabasePtr source = services.createDatabase();
+  const KvDbObjectId theirs =
+      openAs<KvDbDictionary>(source->getNamedObjectsDictionaryId())->setAt(L"Order", KvDbXrecord::createObject());
+  source->wblockCloneObjects({theirs}, root, *KvDbIdMapping::createObject(), KvDb::kDrcReplace);
+  EXPECT_FALSE(openAs(named(database, L"Order"))->isAProxy());
 }
 
 TEST_F(Proxies, WrappedInDxfKeepTheirClassWhenItsNumberChanges) {

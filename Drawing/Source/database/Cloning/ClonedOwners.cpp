@@ -1,8 +1,8 @@
 // After cloning and before the translation of ids: each copy is added to its owner or dropped.
+#include "Blocks/DbBlockTableRecordImpl.h"
 #include "Classes/UnreadData.h"
 #include "CloneSteps.h"
 #include "ClonedSheets.h"
-#include "DbBlockTableRecord.h"
 #include "DbDictionary.h"
 #include "DbIdMappingImpl.h"
 #include "DbRoot/KvErrorWithId.h"
@@ -274,8 +274,13 @@ void retire(const KvDbReplaced& replaced) {
   if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(replaced.id.openObject()); !block.isNull()) {
     const KvDbObjectIdArray entities = kvdbEntityIds(formerId);
     kvdbRemapReferences(block, entities);
-    if (!KvDbBlockTableRecordPtr(replaced.former)->xrefDatabase()) kvdbEraseReplaced(entities);
+    if (const KvDbBlockTableRecordPtr former = formerId.safeOpenObject(KvDb::kForWrite); !former->xrefDatabase()) {
+      KvDbBlockTableRecordImpl::clearEntities(former); // else proxies may refuse to be erased
+      kvdbEraseReplaced(entities);
+    }
   }
+  // A proxy may refuse to be erased, unless it has an owner that does not list it.
+  if (replaced.former->isAProxy()) formerId->setOwnerId(replaced.id->ownerId());
   kvdbEraseReplaced({formerId});
 }
 
