@@ -1,3 +1,5 @@
+#include "Audits.h"
+#include "Blocks/DbBlockTableRecordImpl.h"
 #include "Db2dPolyline.h"
 #include "DbAttribute.h"
 #include "DbBlockReference.h"
@@ -5,6 +7,7 @@
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbIdMapping.h"
+#include "DbLine.h"
 #include "DbSymUtl.h"
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
@@ -418,6 +421,29 @@ TEST_F(ProxiesWithParts, KeepThemAndFollowNamesInDxf) {
       EXPECT_EQ(shown(read(again)), after);
       unloadApplication();
     }
+}
+
+// A partially opened drawing has the lists of references from the file. They contain objects whose class, which is
+// missing now, is derived from block references.
+TEST_F(ProxiesWithParts, BelongToTheReferencesOfTheirBlock) {
+  (void)fileOfApplication(KvDb::vAC32);
+  const std::string file = fileOf(database, {KvDb::kDwg});
+  database.release();
+  unloadApplication();
+  for (const bool isPartial : {false, true}) {
+    database = services.readFile(streamOf(file).get(), false, isPartial);
+    const KvDbObjectId disc = record(database->getBlockTableId(), L"Disc"), line = addEntity(KvDbLine::createObject());
+    const auto users = [&] {
+      KvDbObjectIdArray ids;
+      openAs<KvDbBlockTableRecord>(disc)->getBlockReferenceIds(ids);
+      return ids;
+    };
+    const KvDbObjectIdArray listed = users();
+    EXPECT_EQ(listed.size(), isPartial ? 2u : 0u);
+    KvDbBlockTableRecordImpl::addReferenceId(openAs<KvDbBlockTableRecord>(disc), line);
+    expectOnlyFixed(1, [&](KvDbAuditInfo* audit) { database->auditDatabase(audit); });
+    EXPECT_EQ(users(), listed);
+  }
 }
 
 TEST_F(ProxiesWithParts, HandThemOverWhenTheirClassesAreLoaded) {
