@@ -113,6 +113,22 @@ TEST_F(Loading, aMissingFileIsNamedAndADamagedOneLeavesAMark) {
   EXPECT_EQ(shownBy(block("Gone")), "Gone|Walls Gone|Door ");
 }
 
+TEST_F(Loading, loadingAllLeavesNothingUnloadedThatItDoesNotReach) {
+  attachAndLoad("Site");
+  KvDbXRefManExt::addNewXRefDefBlock(database, L"Site.dwg", L"Spare"); // not inserted
+  startChangedStep(database);
+  KvDbXRefMan::unload(block("Spare"));
+  startChangedStep(database);
+  database->undo();
+  EXPECT_EQ(KvDbXRefMan::loadAll(database, false), eOk);
+  EXPECT_TRUE(database->hasRedo() && block("Spare")->isUnloaded()); // a change would end redo
+  KvDbXRefMan::unloadAll(database);
+  events.vetoes = true;
+  EXPECT_THROW((void)KvDbXRefMan::loadAll(database, false), KvError);
+  EXPECT_TRUE(block("Site")->isUnloaded()); // as the reactor wants it
+  EXPECT_FALSE(block("Spare")->isUnloaded());
+}
+
 TEST_F(Loading, aLayerThatNamesADictionaryLeavesNoHalfMadeCopy) {
   const KvDbDatabasePtr site = newSite();
   const auto walls = openAs<KvDbLayerTableRecord>(KvDbSymUtil::getLayerId(L"Walls", site.get()));

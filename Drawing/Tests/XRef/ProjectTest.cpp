@@ -283,6 +283,34 @@ TEST_F(Project, findsADrawingAgainThatIsMissingForADay) {
   }
 }
 
+TEST_F(Project, isWholeOnTheDayAfterAPlanCouldNotBeReloaded) {
+  const std::filesystem::path plan = folder / "survey" / "plan.dwg", kept = folder / "kept.dwg";
+  std::filesystem::copy_file(plan, kept);
+  events.raise = [] { throw std::runtime_error("out of time"); };
+  const std::function<void()> problems[] = {
+      [&] { std::filesystem::remove(plan); },
+      [&] { std::filesystem::resize_file(plan, std::filesystem::file_size(plan) / 2); },
+      [&] { events.untilThrow = 1; },
+  };
+  attach(database, "survey", false, "../survey/plan");
+  const Picture whole = linesOf(database);
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+    for (const auto& fail : problems) {
+      SCOPED_TRACE(testing::Message() << type << " " << &fail - problems);
+      expectStepsUndone({[&] { KvDbXRefMan::unloadAll(database); },
+                         [&] {
+                           fail();
+                           try {
+                             EXPECT_NE(KvDbXRefMan::loadAll(database, false), eOk);
+                           } catch (const std::runtime_error&) {
+                           }
+                         }});
+      std::filesystem::copy_file(kept, plan, std::filesystem::copy_options::overwrite_existing);
+      reopen({type});
+      EXPECT_TRUE(samePictures(whole, linesOf(database)));
+    }
+}
+
 TEST_F(Project, showsTheNewSurveyAsSoonAsItsPlansDo) {
   for (const int year : {23, 24}) writeDrawing("survey", std::to_string(year), year, "");
   const auto writePlans = [&](const std::string& year) {

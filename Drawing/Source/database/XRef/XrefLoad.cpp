@@ -232,6 +232,20 @@ void reload(const KvDbObjectIdArray& blocks) {
   (void)KvDbXRefMan::load(blocks);
 }
 
+// Unloading all xrefs also marks those within other xrefs. If loadAll does not reach them afterwards, because a file is
+// missing or reading was cancelled, they must not count as unloaded by the user from then on, also in saved files.
+void forgetUnloading(const KvDbDatabase* host, const std::unordered_set<KvDbStub*>& reached) {
+  for (const KvDbObjectId& id : kvdbXrefBlocks(host)) {
+    const KvDbBlockTableRecordPtr block = id.safeOpenObject();
+    const KvDbDatabase* const owner = block->database(); // another drawing if the host drawing itself is a loaded xref
+    if (!block->isUnloaded() || reached.contains(block->objectId()) || owner->hasRedo()) continue; // a change ends redo
+    if (kvdbCheckXrefPreconditions(owner, block, kNeedsNoLongTransaction) != eOk) continue;
+    KvFirstException().attempt([&] { // a reactor may refuse the change
+      KvDbBlockTableRecordPtr(block->objectId().safeOpenObject(KvDb::kForWrite))->setIsUnloaded(false);
+    });
+  }
+}
+
 } // namespace
 
 KvResult KvDbXRefMan::load(KvDbBlockTableRecord* block) {
@@ -270,6 +284,7 @@ KvResult KvDbXRefMan::load(const KvDbObjectIdArray& blocks) {
 }
 
 KvResult KvDbXRefMan::loadAll(KvDbDatabase* host, bool skipSettled) {
+  const KvDbDatabasePtr kept(host); // a reactor may release it
   const XrefLoadLock lock(host);
   KvResult last = kvdbCheckXrefPreconditions(host, nullptr, kNeedsDatabase | kNeedsNoTrace);
   if (last != eOk) return last;
@@ -277,11 +292,24 @@ KvResult KvDbXRefMan::loadAll(KvDbDatabase* host, bool skipSettled) {
   for (const KvDbObjectId& id : kvdbXrefBlocks(host))
     if (KvDbBlockTableRecordImpl::hasReferenceIds(KvDbBlockTableRecordPtr(id.safeOpenObject()))) waiting.append(id);
   std::unordered_set<KvDbStub*> met;
-  for (KvUInt32 i = 0; i < waiting.size(); ++i) {
-    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(waiting[i].openObject());
-    if (block.isNull() || !block->isFromExternalReference() || !met.insert(block->objectId()).second) continue;
-    if (const KvResult result = skipSettled && isSettled(block) ? eOk : load(block.get()); result != eOk) last = result;
-    if (block->xrefDatabase()) KvDbXRefManExt::getNestedXRefIds(block, waiting);
-  }
+  KvFirstException stopped;
+  stopped.attempt([&] {
+    for (KvUInt32 i = 0; i < waiting.size(); ++i) {
+      const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(waiting[i].openObject());
+      if (block.isNull() || !block->isFromExternalReference() || !met.insert(block->objectId()).second) continue;
+      try {
+        if (const KvResult result = skipSettled && isSettled(block) ? eOk : load(block.get()); result != eOk)
+          last = result;
+      } catch (const KvError&) { // a reactor has refused this xref, which stays as it is
+        throw;
+      } catch (...) { // reading was cancelled
+        met.erase(block->objectId());
+        throw;
+      }
+      if (block->xrefDatabase()) KvDbXRefManExt::getNestedXRefIds(block, waiting);
+    }
+  });
+  if (!skipSettled) stopped.attempt([&] { forgetUnloading(host, met); });
+  stopped.rethrow();
   return last;
 }
