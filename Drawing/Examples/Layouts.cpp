@@ -35,6 +35,7 @@ void showLayouts(KvDbHostAppServices& services) {
   setup->addToPlotSettingsDict(drawing);
   KvDbPlotSettingsValidator* validator = services.plotSettingsValidator();
   kvThrowIfFailed(validator->setClosestMediaName(setup, 400, 300, KvDbPlotSettings::kMillimeters, false));
+  // relative to the target of the view, which a new drawing has at (0, 0)
   kvThrowIfFailed(validator->setPlotWindowArea(setup, 0, 0, 12000, 9000));
   kvThrowIfFailed(validator->setPlotType(setup, KvDbPlotSettings::kWindow));
   kvThrowIfFailed(validator->setStdScaleType(setup, KvDbPlotSettings::k1_50));

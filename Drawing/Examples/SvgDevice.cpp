@@ -38,6 +38,7 @@ public:
     m_out += "</g>\n";
   }
 
+  // A view also draws what lies beyond its edges. This makes pictures of large models huge; a device can leave it out.
   void polylineOut(KvInt32 count, const KvGePoint3d* points) override {
     const KvGiStroke& stroke = drawContext()->stroke();
     const double width = std::max(m_pView->lineWidth(stroke.lineWeight), kThinnest);

@@ -265,7 +265,8 @@ public:
   virtual void endTransaction();
   // If the library has started the innermost transaction, for an operation that calls a reactor, this refuses the
   // operation: it takes its changes back when it ends, and throws. A save cannot be refused in this way. Throws
-  // eNotApplicable in a loop that waits for such a transaction to end.
+  // eNotApplicable in a loop that waits for such a transaction to end. Throws eNothingToUndo if something was changed
+  // in the transaction while undo recording was off; these changes may stay.
   virtual void abortTransaction();
   virtual int numActiveTransactions();
 

@@ -60,6 +60,15 @@ public:
   // Returns eInvalidInput for kWindow if no window is set, for kLimits unless the page setup is for model space, and
   // for kLayout if it is.
   virtual KvResult setPlotType(KvDbPlotSettings* settings, KvDbPlotSettings::PlotType type) = 0;
+  // Two opposite corners. On a sheet, these are points of the paper space. In model space, they are in the plane of the
+  // active view and relative to its stored target (see KvAbstractViewPE::hasViewOffset): with world coordinates, the
+  // plot can be empty. To plot `area`, a KvGeExtents3d in world coordinates, transform it first:
+  //
+  //   const KvDbViewportTableRecordPtr view = layout->activeViewportId().safeOpenObject();
+  //   const KvAbstractViewPEPtr camera(view);
+  //   area.transformBy(KvEyeAxes(camera->direction(view), camera->upVector(view)).worldToEye(view->target()));
+  //
+  // Set the window again after KvAbstractViewPE::setView, which can move the target.
   virtual KvResult setPlotWindowArea(KvDbPlotSettings* settings, double x1, double y1, double x2, double y2) = 0;
   // Throws eNoDatabase if the page setup is not in a database. An unknown name sets no view.
   virtual KvResult setPlotViewName(KvDbPlotSettings* settings, const KvString& view) = 0;

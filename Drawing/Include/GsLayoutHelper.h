@@ -7,8 +7,8 @@
 //
 // After each change, the window calls invalidate() of the device, or notifies its graphics model if it has one. Views
 // are added and removed at the next update(), or when the window is asked for its views. A view that the application
-// removes does not come back. A window does not change the drawing after it has been opened, but for one case: if undo
-// has taken away the paper size of a layout, it gets a new one.
+// removes does not come back. A window does not change the drawing after it has been opened, but for one case: a
+// layout gets a new paper size if undo has taken it away, or if its page setup was reset.
 //
 // A window is not notified of what an application changes in the drawing of a loaded xref. After that, call
 // invalidate(), or gsModel()->invalidate(2) if there is a model, and then update().

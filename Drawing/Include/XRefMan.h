@@ -72,7 +72,9 @@ public:
   // --- The following functions require the block to be open for write.
 
   // Unloads the xref. The block and its inserts remain, but show nothing. The copied records remain if VISRETAIN is on.
-  // Otherwise, only those remain that the host drawing uses. The same applies to saved files.
+  // Otherwise, only those remain that the host drawing uses. The same applies to saved files. If the file changes
+  // before the xref is loaded again, the former drawing stays in memory for undo, until KvDbDatabase::clearUndo is
+  // called.
   static void unload(KvDbBlockTableRecord* block);
   static void unload(const KvDbObjectIdArray& blocks); // stops at the first failure
   static void unloadAll(KvDbDatabase* host);
@@ -83,10 +85,11 @@ public:
   static KvResult detach(KvDbBlockTableRecord* block);
   // Converts the xref to an ordinary block with copies of its entities, and then its nested xrefs as far as possible.
   // The records of the xref get names like "Site$0$Walls". With insertBind, they keep their original names, and are
-  // replaced by records of the host drawing that have the same names. If the host drawing has given a layer a linetype
-  // of another xref, that is bound like by KvDbXRefManExt::bindRecords. Returns eNotXref if the block is not an xref,
-  // eFileNotFound if it is not loaded, or the error that occurred while copying; these are also reported to the
-  // application as warnings.
+  // replaced by records of the host drawing that have the same names. Where a layer of the xref was frozen in a
+  // viewport, the layer that replaces it is then frozen in that viewport, too, with all that the host drawing has on
+  // it. If the host drawing has given a layer a linetype of another xref, that is bound like by
+  // KvDbXRefManExt::bindRecords. Returns eNotXref if the block is not an xref, eFileNotFound if it is not loaded, or
+  // the error that occurred while copying; these are also reported to the application as warnings.
   static KvResult bind(KvDbBlockTableRecord* block, bool insertBind = false);
   // An overlay is ignored if the host drawing itself is used as an xref. Throws eNotXref if the block is not an xref.
   static void setOverlaid(KvDbBlockTableRecord* block, bool overlaid = true);
