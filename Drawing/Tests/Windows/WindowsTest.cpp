@@ -178,6 +178,32 @@ TEST_F(Windows, showANewLayoutWithoutAnUndoStep) {
     }
 }
 
+TEST_F(Windows, letTheUserUndoFurtherWhenANewLayoutIsShownAfterEachUndo) {
+  for (const bool hasApplicationSteps : {true, false})
+    for (const OpenWindow::Kind kind : {OpenWindow::kScreen, OpenWindow::kPlot}) {
+      SCOPED_TRACE(testing::Message() << hasApplicationSteps << (kind == OpenWindow::kPlot ? ", plots" : ", windows"));
+      const KvDbDatabasePtr drawing = services.createDatabase();
+      const KvDbObjectId plan = drawing->findLayoutNamed(L"Layout1"), other = drawing->findLayoutNamed(L"Layout2");
+      const auto step = [&](const std::function<void()>& change) {
+        hasApplicationSteps ? drawing->startUndoRecord() : drawing->startTransaction();
+        change();
+        if (!hasApplicationSteps) drawing->endTransaction();
+      };
+      constexpr int kSteps = 4;
+      for (int i = 1; i < kSteps; ++i) step([&] { drawing->setLTSCALE(i + 1); });
+      step([&] { drawing->setCurrentLayout(plan); }); // adds the overall viewport
+      for (int left = kSteps; left-- > 0;) {
+        drawing->undo();
+        EXPECT_EQ(drawing->getLTSCALE(), left + 1);
+        EXPECT_EQ(drawing->hasUndo(), left > 0);
+        for (const KvDbObjectId& sheet : {plan, other}) OpenWindow(sheet, kind).update();
+        // only a new overall viewport ends redo, which could bring a second one
+        EXPECT_EQ(drawing->hasRedo(), left < kSteps - 1);
+        for (const KvDbObjectId& sheet : {plan, other}) EXPECT_EQ(look(sheet)->getViewportArray().size(), 1u);
+      }
+    }
+}
+
 TEST_F(Windows, keepTheViewOfAnErasedViewport) {
   visit(first);
   const KvDbObjectId left = addViewport(first, {40, 100, 0}), right = addViewport(first, {200, 100, 0});

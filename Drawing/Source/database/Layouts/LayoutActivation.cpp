@@ -151,11 +151,15 @@ void KvDbLayoutImpl::activated(const KvDbLayout* layout) {
 void KvDbLayoutImpl::prepareForWindow(const KvDbLayout* sheet) {
   KvDbDatabase* drawing = sheet->database();
   if (drawing->isMultiThreadedMode() || KvDbDatabaseState::getImpl(drawing)->isPerformingDbUndo()) return;
-  const KvDbObjectId overall = existingOverallViewport(sheet);
+  KvDbObjectId overall = existingOverallViewport(sheet);
   const KvPlotPaper& paper = reading<KvDbLayoutImpl>(sheet)->m_paper;
-  const bool isReady =
-      !overall.isNull() && !overall.isErased() && !isNoLength(paper.width) && !isNoLength(paper.height);
-  if (isReady) return;
+  if (!overall.isErased() && !isNoLength(paper.width) && !isNoLength(paper.height)) return;
+  const bool isInTransaction = drawing->numActiveTransactions() > 0;
+  // Redo could bring a second overall viewport. One that only redo could have brought back is gone afterwards.
+  if (!isInTransaction && overall.isErased() && drawing->hasRedo()) {
+    drawing->clearRedo();
+    overall = existingOverallViewport(sheet);
+  }
   const auto prepare = [&] {
     if (setupPaperSettings(sheet)) plotEverything(sheet);
     if (overall.isNull())
@@ -163,10 +167,9 @@ void KvDbLayoutImpl::prepareForWindow(const KvDbLayout* sheet) {
     else
       openUnerased(overall);
   };
-  // Showing a drawing is no undo step. In a transaction, however, the changes are recorded, since an abort must revert
-  // them. And a new overall viewport ends redo, which could bring a second one.
-  const bool endsRedo = drawing->hasRedo() && (overall.isNull() || overall.isErased());
-  if (drawing->numActiveTransactions() > 0 || endsRedo) return kvdbAllOrNothing(drawing, prepare);
+  // Showing a drawing is no undo step: the user could not undo further if it became one after each undo. In a
+  // transaction, however, the changes are recorded, since an abort must revert them.
+  if (isInTransaction) return kvdbAllOrNothing(drawing, prepare);
   const KvDbDerivedWrite derived(drawing);
   prepare();
 }
