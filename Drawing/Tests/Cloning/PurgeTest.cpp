@@ -1,12 +1,15 @@
+#include "DbAnnotationScale.h"
 #include "DbBlockReference.h"
 #include "DbBlockTableRecord.h"
 #include "DbDictionary.h"
 #include "DbLayerTable.h"
 #include "DbObjectIdGraph.h"
 #include "DbPlotSettings.h"
+#include "DbScale.h"
 #include "DbViewport.h"
 #include "DbVisualStyle.h"
 #include "DbXrecord.h"
+#include "Files.h"
 #include "Growth.h"
 #include "ResBuf.h"
 #include "TestDrawing.h"
@@ -42,6 +45,15 @@ protected:
     for (const KvDbObjectId& id : ids)
       if (graph.findNode(id)) left.append(id);
     return left;
+  }
+  KvDbAnnotationScalePtr scaleNamed(const KvChar* name) const {
+    return database->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION)->getContext(name);
+  }
+  KvDbObjectIdArray scales() const {
+    KvDbObjectIdArray ids;
+    const KvDbDictionaryPtr list = openAs<KvDbDictionary>(database->getScaleListDictionaryId(false), KvDb::kForRead);
+    for (const KvDbDictionaryIterator& entry : *list) ids.append(entry.objectId());
+    return ids;
   }
 };
 
@@ -91,6 +103,35 @@ TEST_F(Purge, keepsTheVisualStylesOfPlots) {
   EXPECT_EQ(setup->setShadePlot(KvDbPlotSettings::kVisualStyle, all[1]), eOk);
   EXPECT_TRUE(purged(all) == KvDbObjectIdArray{all[2]});
   EXPECT_TRUE(purgedTogether(all) == KvDbObjectIdArray{all[2]});
+}
+
+// The drawing knows it by its name only.
+TEST_F(Purge, keepsTheCurrentScaleOfModelSpace) {
+  for (const KvChar* name : {L"1:1", L"1/4\" = 1'-0\""}) {
+    database->setCurrentLayout(L"Model");
+    database->setCANNOSCALE(scaleNamed(name));
+    database->setCurrentLayout(L"Layout1");
+    for (int i = 0; i < 2; ++i) {
+      SCOPED_TRACE(testing::Message() << KvString(name).toUtf8() << (i ? ", read from a file" : ""));
+      KvDbObjectIdArray expected = scales();
+      expected.remove(kvdbFindScale(database, name));
+      EXPECT_EQ(expected.size(), scales().size() - 1);
+      EXPECT_TRUE(purged(scales()) == expected);
+      EXPECT_TRUE(purgedTogether(scales()) == expected);
+      database = throughFile(database, {});
+    }
+  }
+  // a list that is empty or missing stays so
+  const KvDbObjectId idle = addLayer(L"Idle"), list = database->getScaleListDictionaryId(false);
+  KvDbObjectIdArray erased = scales();
+  erased.append(list);
+  const KvDbHandle next = database->handseed();
+  for (const KvDbObjectId& id : erased) {
+    EXPECT_EQ(openAs(id)->erase(), eOk);
+    EXPECT_TRUE(purged({idle}) == KvDbObjectIdArray{idle});
+    EXPECT_TRUE(purgedTogether({idle}) == KvDbObjectIdArray{idle});
+    EXPECT_EQ(database->handseed(), next);
+  }
 }
 
 TEST_F(Purge, keepsTheOwnerOfWhatAKeptCandidateNeeds) {

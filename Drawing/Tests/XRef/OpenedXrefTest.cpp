@@ -1,5 +1,6 @@
 // An application works in the drawing of a loaded xref, whose ids lead to records of the host drawing.
 #include "Audits.h"
+#include "DbAnnotationScale.h"
 #include "DbDictionary.h"
 #include "DbObjectIdGraph.h"
 #include "DbText.h"
@@ -75,6 +76,11 @@ TEST_F(OpenedXref, purgingItLeavesTheRecordsOfTheHost) {
   EXPECT_TRUE(unused.isEmpty());
   site->purge(graph);
   EXPECT_TRUE(graph.isEmpty());
+
+  site->restoreOriginalXrefSymbols();
+  const auto scales = site->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION);
+  EXPECT_TRUE(scales->hasContext(L"1:1") && !scales->hasContext(L"1:1_XREF"));
+  site->restoreForwardingXrefSymbols();
 }
 
 TEST_F(OpenedXref, listsWhatItsObjectsUse) {

@@ -5,12 +5,14 @@
 // block do. That is no use either.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbDatabase.h"
+#include "DbDictionary.h"
 #include "DbFilerController.h"
 #include "DbObjectIdGraph.h"
 #include "DbSymUtl.h"
 #include "DbViewportTable.h"
 #include "Filers/IdFiler.h"
 #include "KvScopedValue.h"
+#include "Scales/DbAnnotationScaleImpl.h"
 #include "Styles/DimensionValues.h"
 #include "XRef/XrefSteps.h"
 #include <algorithm>
@@ -38,6 +40,14 @@ public:
     if (tiles.isNull()) return;
     for (const KvDbObjectId& id : tiles->ids())
       if (KvDbSymUtil::isViewportActiveName(KvDbSymUtil::getSymbolName(id))) KvDbPurgeFiler::needs(id);
+  }
+  // The drawing knows it by its name only. Asking for it would fill an empty list of scales, and would read the list of
+  // the host drawing while this drawing is loaded as an xref.
+  void keepCurrentScale() {
+    if (!hasPurgeableScale()) return;
+    const KvDbAnnotationScalePtr current = m_pDatabase->cannoscale();
+    const KvDbObjectId id = current.isNull() ? KvDbObjectId() : KvDbAnnotationScaleImpl::of(current).scaleId();
+    if (isOwn(id)) KvDbPurgeFiler::needs(id);
   }
   // Erasing an xref also erases its records. So one that nothing inserts stays while the drawing has, for example, a
   // line on one of its layers.
@@ -81,6 +91,14 @@ protected:
 
 private:
   bool isOwn(const KvDbObjectId& id) const { return !id.isNull() && id->baseDatabase() == m_pDatabase; }
+  bool hasPurgeableScale() const {
+    if (m_pDatabase->getNamedObjectsDictionaryId().isErased()) return false;
+    const auto list = KvDbDictionary::cast(m_pDatabase->getScaleListDictionaryId(false).openObject());
+    if (!list.isNull())
+      for (const KvDbDictionaryIterator& entry : *list)
+        if (isPurgeable(entry.objectId())) return true;
+    return false;
+  }
 
   // Whether a pointer of the object that is being filed leads to one of its owners. The search is left out if the
   // answer would change nothing.
@@ -195,6 +213,7 @@ void KvDbDatabase::purge(KvDbObjectIdArray& ids) const {
   KvStaticRxObject<KvDbPurgeFiler> filer(this);
   filer.walkDatabase();
   filer.keepActiveTiles();
+  filer.keepCurrentScale();
   filer.keepXrefsWithUsedRecords();
   const auto end =
       std::remove_if(ids.begin(), ids.end(), [&](const KvDbObjectId& id) { return !filer.isPurgeable(id); });
@@ -207,6 +226,7 @@ void KvDbDatabase::purge(KvDbObjectIdGraph& graph) const {
   KvStaticRxObject<KvDbGraphPurgeFiler> filer(this, graph);
   filer.walkDatabase();
   filer.keepActiveTiles();
+  filer.keepCurrentScale();
   filer.keepXrefsWithUsedRecords();
   filer.deleteNeededNodes();
 }
