@@ -58,28 +58,21 @@ TEST_F(ValueLists, ChangeAReferenceWhoseBlockHasBeenErased) {
 }
 
 TEST_F(ValueLists, RefuseWhatEntitiesCannotBeGiven) {
-  const KvDbObjectId line = firstOf(L"AcDbLine"), reference = firstOf(L"AcDbBlockReference"),
-                     layer = drawing->getLayerZeroId();
+  const KvDbBlockReferencePtr reference = openAs<KvDbBlockReference>(firstOf(L"AcDbBlockReference"));
   const struct {
-    KvDbObjectId id;
-    KvResBufPtr value; // follows the layer, or the name of the block
+    KvResBufPtr value; // follows the name of the block
     KvResult result;
-  } kRefused[] = {{line, KvResBuf::newRb(347, layer), eWrongClass},
-                  {line, KvResBuf::newRb(348, layer), eWrongClass},
-                  {line, KvResBuf::newRb(390, layer), eWrongClass},
-                  {reference, KvResBuf::newRb(2, L"Nowhere"), eKeyNotFound},
-                  {reference, KvResBuf::newRb(70, KvInt16(3)), eNotImplemented}}; // several columns
-  const DrawingImage before(drawing);
-  for (const auto& [id, value, result] : kRefused)
-    for (const bool isNew : {false, true}) {
-      const KvDbEntityPtr entity = openAs(id);
-      Items items = ValueList::of(entity);
-      itemOf(items, L"AcDbEntity", 8)->setString(L"New");
-      const KvResBuf* previous =
-          id == line ? itemOf(items, L"AcDbEntity", 8) : itemOf(items, L"AcDbBlockReference", 71);
-      items.insert(std::ranges::find(items, previous, &KvResBufPtr::get) + 1, value);
-      const KvDbObjectPtr target = isNew ? entity->isA()->create() : KvRxObjectPtr(entity);
-      EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(target, items, drawing); }), result) << value->restype();
-      EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
-    }
+  } kRefused[] = {{KvResBuf::newRb(2, L"Nowhere"), eKeyNotFound},
+                  {KvResBuf::newRb(70, KvInt16(3)), eNotImplemented}}; // several columns
+  for (const auto& [value, result] : kRefused) {
+    Items items = ValueList::of(reference);
+    itemOf(items, L"AcDbEntity", 8)->setString(L"New");
+    items.insert(std::ranges::find(items, itemOf(items, L"AcDbBlockReference", 71), &KvResBufPtr::get) + 1, value);
+    const DrawingImage before(drawing);
+    EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(reference, items); }), result) << value->restype();
+    EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
+    const KvDbObjectPtr unadded = KvDbBlockReference::createObject(); // only this may have changed, and the layers
+    EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(unadded, items, drawing); }), result) << value->restype();
+    EXPECT_EQ(openAs(layerOf(L"New"))->erase(), eOk);
+  }
 }

@@ -292,7 +292,7 @@ void KvDbDictionary::dxfOutFields(KvDbDxfFiler* filer) const {
 KvResult KvDbDictionary::dxfIn(KvDbDxfFiler* filer) {
   if (filer->filerType() != KvDbFiler::kBagFiler) return KvDbObject::dxfIn(filer);
   KvResult read = eOk;
-  kvdbUnlessRefused(isDBRO() ? database() : nullptr, [&] {
+  kvdbUnlessListRefused(this, [&] {
     Impl* impl = implOf<Impl>(this);
     const std::vector<KvDbDictItem> former = impl->m_items;
     if (read = KvDbObject::dxfIn(filer); read != eOk) return;

@@ -180,8 +180,7 @@ KvResult KvDbObject::dxfIn(KvDbDxfFiler* filer) {
   }
   assertWriteEnabled(false, false);
   std::optional<KvDbAnnouncingMark> untilClosed; // reactors are notified then, since overrides may change more
-  // A refused list changes nothing in the drawing, to which the list of a new entity can add a layer.
-  kvdbUnlessRefused(database() ? database() : filer->database(), [&] {
+  kvdbUnlessListRefused(this, [&] {
     untilClosed.emplace(m_pImpl);
     readAll();
   });

@@ -7,9 +7,9 @@
 
 // --- in single steps
 
-KvDbAtomicChange::KvDbAtomicChange(KvDbDatabase* database)
+KvDbAtomicChange::KvDbAtomicChange(KvDbDatabase* database, KvDbTransactImpl::LevelOwner owner)
     : m_pDatabase(database), m_level(database->numActiveTransactions() + 1) {
-  KvDbTransactImpl::getImpl(database)->startLevel(KvDbTransactImpl::kOperation);
+  KvDbTransactImpl::getImpl(database)->startLevel(owner);
   try {
     m_pOutcome = KvDbTransactImpl::getImpl(database)->outcomeOfLevel(m_level);
   } catch (...) { // memory is short, and no destructor will run
@@ -80,9 +80,9 @@ void KvDbAtomicChange::abort(const KvDbWork& notifyAborted) {
 namespace {
 
 struct ChangingDatabase {
-  explicit ChangingDatabase(KvDbDatabase* changing)
+  ChangingDatabase(KvDbDatabase* changing, KvDbTransactImpl::LevelOwner owner)
       : database(changing), hasHistory(hasHistoryOf(KvDbTransactImpl::getImpl(changing))),
-        recording(KvDbTransactImpl::getImpl(changing)), change(changing) {}
+        recording(KvDbTransactImpl::getImpl(changing)), change(changing, owner) {}
   static bool hasHistoryOf(const KvDbTransactImpl* impl) {
     return impl->numActiveTransactions() > 0 || (impl->existingUndoFiler() && impl->existingUndoFiler()->isRecording());
   }
@@ -95,10 +95,11 @@ struct ChangingDatabase {
 
 } // namespace
 
-void kvdbAllOrNothing(std::initializer_list<KvDbDatabase*> databases, const KvDbWork& work, KvFirstException* late) {
+void kvdbAllOrNothing(std::initializer_list<KvDbDatabase*> databases, const KvDbWork& work, KvFirstException* late,
+                      KvDbTransactImpl::LevelOwner owner) {
   std::deque<ChangingDatabase> changing;
   try {
-    for (KvDbDatabase* database : databases) changing.emplace_back(database);
+    for (KvDbDatabase* database : databases) changing.emplace_back(database, owner);
     for (const ChangingDatabase& each : changing) each.change.checkOpen();
     work();
     for (ChangingDatabase& each : changing) each.change.announceEnd(); // the last chance to refuse
@@ -120,11 +121,19 @@ void kvdbAllOrNothing(KvDbDatabase* database, const KvDbWork& work, KvFirstExcep
   kvdbAllOrNothing({database}, work, late);
 }
 
-void kvdbUnlessRefused(KvDbDatabase* database, const KvDbWork& work) {
+static void unlessRefused(KvDbDatabase* database, const KvDbWork& work, KvDbTransactImpl::LevelOwner owner) {
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
   if (!database || state->isDatabaseLoading() || state->isPerformingDbUndo()) return work();
   KvFirstException late;
-  kvdbAllOrNothing({database}, work, &late);
+  kvdbAllOrNothing({database}, work, &late, owner);
+}
+
+void kvdbUnlessRefused(KvDbDatabase* database, const KvDbWork& work) {
+  unlessRefused(database, work, KvDbTransactImpl::kOperation);
+}
+
+void kvdbUnlessListRefused(const KvDbObject* object, const KvDbWork& read) {
+  unlessRefused(object->isDBRO() ? object->database() : nullptr, read, KvDbTransactImpl::kQuietOperation);
 }
 
 void kvdbWithoutTrace(KvDbDatabase* database, const KvDbWork& work) {

@@ -26,6 +26,10 @@ void kvdbAllOrNothing(KvDbDatabase* database, const KvDbWork& work, KvFirstExcep
 // ignored, as when an object closes. Without a database, and while that is loaded or undone, `work` just runs.
 void kvdbUnlessRefused(KvDbDatabase* database, const KvDbWork& work);
 
+// The same for an object that reads a list of values. For undo and for reactors of transactions, this is a change like
+// any other. `read` just runs if the object is in no drawing: then a refused list leaves its changes.
+void kvdbUnlessListRefused(const KvDbObject* object, const KvDbWork& read);
+
 // The same for changes in several databases, such as a drawing and its xref: all of them change, or none. If one of
 // them has an undo history, all have one afterwards, so that the changes can be undone together.
 //
@@ -33,7 +37,8 @@ void kvdbUnlessRefused(KvDbDatabase* database, const KvDbWork& work);
 //     ...
 //   });
 void kvdbAllOrNothing(std::initializer_list<KvDbDatabase*> databases, const KvDbWork& work,
-                      KvFirstException* late = nullptr);
+                      KvFirstException* late = nullptr,
+                      KvDbTransactImpl::LevelOwner owner = KvDbTransactImpl::kOperation);
 
 // Runs `work` and always takes its changes back, for example those that prepare objects for an older file version. Redo
 // remains possible. Passes on what `work` throws, and throws if something could not be restored.
@@ -44,8 +49,9 @@ void kvdbWithoutTrace(KvDbDatabase* database, const KvDbWork& work);
 // but no other changes.
 class KvDbAtomicChange {
 public:
-  explicit KvDbAtomicChange(KvDbDatabase* database); // starts the transaction
-  ~KvDbAtomicChange();                               // aborts it if it has neither ended nor been aborted
+  explicit KvDbAtomicChange(KvDbDatabase* database, // starts the transaction
+                            KvDbTransactImpl::LevelOwner owner = KvDbTransactImpl::kOperation);
+  ~KvDbAtomicChange(); // aborts it if it has neither ended nor been aborted
   KvDbAtomicChange(const KvDbAtomicChange&) = delete;
   KvDbAtomicChange& operator=(const KvDbAtomicChange&) = delete;
   bool isOpen() const { return m_isOpen && *m_pOutcome != KvDbTransactImpl::kGoneWithDatabase; }
@@ -60,7 +66,8 @@ public:
   void abort(const KvDbWork& notifyAborted = {}); // throws nothing; does nothing after the end
 
 private:
-  friend void kvdbAllOrNothing(std::initializer_list<KvDbDatabase*>, const KvDbWork&, KvFirstException*);
+  friend void kvdbAllOrNothing(std::initializer_list<KvDbDatabase*>, const KvDbWork&, KvFirstException*,
+                               KvDbTransactImpl::LevelOwner);
   bool isOurs() const { return *m_pOutcome == KvDbTransactImpl::kStillOpen; }
   void checkOpen() const; // throws eNotApplicable
   void announceEnd();     // reactors may refuse

@@ -138,13 +138,15 @@ void KvDbTransactImpl::startLevel(LevelOwner owner) {
   const KvDbDatabasePtr kept(database()); // a reactor may release the database
   announceErased();
   eraseTakenBack();
-  KvDbDatabaseReactors::fire_transactionAboutToStart(kept);
+  if (owner != kQuietOperation) KvDbDatabaseReactors::fire_transactionAboutToStart(kept);
   getDbUndoFiler(kept, true);
   KvDbUndoFilerImpl* undo = existingUndoFiler(); // even if recording is off: it may be enabled later
-  const bool isStep = m_levels.empty() && !m_hasApplicationSteps && !isPerformingDbUndo() && owner != kTemporary;
+  const bool isStep = m_levels.empty() && !m_hasApplicationSteps && !isPerformingDbUndo() &&
+                      (owner == kApplication || owner == kOperation);
   if (undo && isStep) undo->endStep();
   m_levels.push_back({{}, {}, undo ? undo->levelStart() : 0});
   m_levels.back().owner = owner;
+  if (owner == kQuietOperation) return;
   const int level = numActiveTransactions(); // reactors may abort it
   try {
     KvDbDatabaseReactors::fire_transactionStarted(kept);
@@ -200,16 +202,20 @@ void KvDbTransactImpl::endLevel() {
 
 void KvDbTransactImpl::announceEnd() {
   const int level = numActiveTransactions();
-  KvDbDatabaseReactors::fire_transactionAboutToEnd(database());
-  if (level == 1 && numActiveTransactions() == 1)
-    KvDbDatabaseReactors::fire_endCalledOnOutermostTransaction(database());
+  if (!m_levels.back().isQuiet()) {
+    const bool isOutermost = std::all_of(m_levels.begin(), m_levels.end() - 1, std::mem_fn(&Level::isQuiet));
+    KvDbDatabaseReactors::fire_transactionAboutToEnd(database());
+    if (isOutermost && numActiveTransactions() == level)
+      KvDbDatabaseReactors::fire_endCalledOnOutermostTransaction(database());
+  }
   abortAll(level); // transactions that reactors have left open
 }
 
 void KvDbTransactImpl::finishEnd() {
+  const bool isQuiet = m_levels.back().isQuiet();
   const std::exception_ptr thrown = closeLevel(kEnded);
   if (m_levels.empty() && !m_pUndoFiler.isNull() && !isPerformingDbUndo()) m_pUndoFiler->dropFormerStep();
-  KvDbDatabaseReactors::fire_transactionEnded(database());
+  if (!isQuiet) KvDbDatabaseReactors::fire_transactionEnded(database());
   eraseTakenBack();
   if (thrown) std::rethrow_exception(thrown);
 }
@@ -281,8 +287,9 @@ void KvDbDatabase::abortTransaction() {
   if (impl->m_levels.empty() || impl->m_levels.back().isClosing ||
       (isSaving && impl->m_levels.back().owner != KvDbTransactImpl::kApplication))
     return impl->noteIdleCall();
+  const KvDbTransactImpl::Level& innermost = impl->m_levels.back();
   const bool isOperation =
-      impl->m_levels.back().owner == KvDbTransactImpl::kOperation && impl->m_levels.back().isAtWork;
+      (innermost.owner == KvDbTransactImpl::kOperation || innermost.isQuiet()) && innermost.isAtWork;
   if (!isOperation) return impl->abortLevel();
   if (std::exchange(impl->m_levels.back().isRefused, true)) impl->noteIdleCall();
 }
@@ -290,9 +297,10 @@ void KvDbDatabase::abortTransaction() {
 void KvDbTransactImpl::abortLevel() {
   const KvDbDatabasePtr kept(database()); // a reactor may release the database
   const int level = numActiveTransactions();
+  const bool isQuiet = m_levels.back().isQuiet();
   m_levels.back().isClosing = true;
   ExceptionKeeper keeper(this);
-  callApplication(this, [&] { KvDbDatabaseReactors::fire_transactionAboutToAbort(kept); });
+  if (!isQuiet) callApplication(this, [&] { KvDbDatabaseReactors::fire_transactionAboutToAbort(kept); });
   announceAbort();
   abortAll(level); // transactions that reactors have left open
   const bool isRecorded = !m_levels.back().isUnrecorded;
@@ -301,7 +309,7 @@ void KvDbTransactImpl::abortLevel() {
   abortAll(level);
   keeper.keep(closeLevel(kAborted));
   m_outermostAborts += level == 1;
-  KvDbDatabaseReactors::fire_transactionAborted(kept);
+  if (!isQuiet) KvDbDatabaseReactors::fire_transactionAborted(kept);
   eraseTakenBack();
   failed.rethrow();
   if (!isRecorded) throw KvError(eNothingToUndo); // some changes could not be taken back

@@ -41,8 +41,9 @@ public:
   std::shared_ptr<const Outcome> outcomeOfLevel(int level); // kAborted if there is no such level
   // The steps of startTransaction(), endTransaction() and abortTransaction(). What is the library's own, reactors
   // cannot end. Aborting the level of an operation refuses the operation, whose code then takes everything back. A
-  // temporary level is always aborted at its end: reactors cannot abort it before, and it is no step.
-  enum LevelOwner { kApplication, kOperation, kTemporary };
+  // temporary level is always aborted at its end: reactors cannot abort it before, and it is no step. A quiet operation
+  // is no step either, and reactors of transactions are not notified of it: to applications it is a single change.
+  enum LevelOwner { kApplication, kOperation, kQuietOperation, kTemporary };
   void startLevel(LevelOwner owner);
   void endLevel();   // aborts it if a reactor has refused the operation
   void abortLevel(); // always closes it, whatever it throws
@@ -180,6 +181,7 @@ private:
     bool isRefused = false;                     // a reactor has aborted the operation to which it belongs
     int idleCalls = 0;                          // of endTransaction and abortTransaction, without effect
     std::shared_ptr<Outcome> outcome = nullptr; // created by outcomeOfLevel
+    bool isQuiet() const { return owner == kQuietOperation; }
   };
   class Replay;
   // Runs `work`, which replays a step, and records its changes as a step of `recorder`. If it throws, restores the
