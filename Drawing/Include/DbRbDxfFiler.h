@@ -5,9 +5,10 @@
 // To copy an object, give its list to another one. That keeps its own owner, reactors and extension dictionary: a list
 // does not move an object. Extended data can only be the first or the last part of a list.
 //
-// If dxfIn throws for such a list, the drawing is as before. But if the object is in no drawing, it may have changed,
-// and the drawing of the filer may have a new layer that the list names. An unknown linetype or text style becomes
-// ByLayer or Standard; to refuse it, override rdRecordOf() and throw if the base class returns a null id.
+// If dxfIn throws for such a list, the drawing is as before. But what the list has changed until then stays while the
+// application has disabled undo recording, and if the object is in no drawing: the object may have changed, and the
+// drawing of the filer may have a new layer that the list names. An unknown linetype or text style becomes ByLayer or
+// Standard; to refuse it, override rdRecordOf() and throw if the base class returns a null id.
 #pragma once
 
 #include "DbDxfFiler.h"

@@ -106,6 +106,26 @@ TEST_F(ValueListsAndUndo, ATransactionWithinAListCanBeTheOutermost) {
   database->removeReactor(&reactor);
 }
 
+TEST_F(ValueListsAndUndo, AreNotRecordedWhileTheApplicationHasDisabledIt) {
+  database->startUndoRecord();
+  setUsersColour();
+  database->disableUndoRecording(true);
+  const KvDbObjectId added = addLine();
+  EXPECT_EQ(giveColour(added, 3), eOk);
+  EXPECT_EQ(giveColour(plugIns, 4, true), eBadDxfSequence);
+  const KvDbDictionaryPtr names = openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId());
+  const KvUInt32 numEntries = names->numEntries();
+  const Items withoutEntries = {KvResBuf::newRb(100, L"AcDbDictionary"), KvResBuf::newRb(1001, L"ACAD"),
+                                KvResBuf::newRb(62, KvInt16(4))};
+  EXPECT_EQ(errorCodeOf([&] { (void)ValueList::give(names, withoutEntries); }), eBadDxfSequence);
+  EXPECT_EQ(names->numEntries(), numEntries);
+  database->disableUndoRecording(false);
+  EXPECT_EQ(colours(), std::pair(2, 4));
+  database->undo();
+  EXPECT_EQ(colours(), std::pair(256, 4));
+  EXPECT_EQ(colourOf(added), 3);
+}
+
 TEST_F(ValueListsAndUndo, ForNewObjectsLeaveTheDrawingAlone) {
   database->startUndoRecord();
   setUsersColour();

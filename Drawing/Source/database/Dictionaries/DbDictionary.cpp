@@ -295,11 +295,13 @@ KvResult KvDbDictionary::dxfIn(KvDbDxfFiler* filer) {
   kvdbUnlessListRefused(this, [&] {
     Impl* impl = implOf<Impl>(this);
     const std::vector<KvDbDictItem> former = impl->m_items;
-    if (read = KvDbObject::dxfIn(filer); read != eOk) return;
+    KvFirstException refused;
+    refused.attempt([&] { read = KvDbObject::dxfIn(filer); });
     const std::vector<KvDbDictItem> listed = impl->m_items;
     impl->clear();
     for (const KvDbDictItem& item : former) impl->append(item.key, item.val);
-    Impl::change(this, listed);
+    refused.rethrow();
+    if (read == eOk) Impl::change(this, listed);
   });
   return read;
 }

@@ -133,7 +133,9 @@ void kvdbUnlessRefused(KvDbDatabase* database, const KvDbWork& work) {
 }
 
 void kvdbUnlessListRefused(const KvDbObject* object, const KvDbWork& read) {
-  unlessRefused(object->isDBRO() ? object->database() : nullptr, read, KvDbTransactImpl::kQuietOperation);
+  KvDbDatabase* drawing = object->isDBRO() ? object->database() : nullptr;
+  const bool isRecorded = drawing && !KvDbTransactImpl::getImpl(drawing)->isUndoRecordingDisabled();
+  unlessRefused(isRecorded ? drawing : nullptr, read, KvDbTransactImpl::kQuietOperation);
 }
 
 void kvdbWithoutTrace(KvDbDatabase* database, const KvDbWork& work) {

@@ -27,7 +27,8 @@ void kvdbAllOrNothing(KvDbDatabase* database, const KvDbWork& work, KvFirstExcep
 void kvdbUnlessRefused(KvDbDatabase* database, const KvDbWork& work);
 
 // The same for an object that reads a list of values. For undo and for reactors of transactions, this is a change like
-// any other. `read` just runs if the object is in no drawing: then a refused list leaves its changes.
+// any other. `read` just runs if the object is in no drawing, and while the application has disabled undo recording:
+// then a refused list leaves its changes.
 void kvdbUnlessListRefused(const KvDbObject* object, const KvDbWork& read);
 
 // The same for changes in several databases, such as a drawing and its xref: all of them change, or none. If one of
