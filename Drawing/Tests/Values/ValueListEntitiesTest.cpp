@@ -57,6 +57,29 @@ TEST_F(ValueLists, ChangeAReferenceWhoseBlockHasBeenErased) {
   EXPECT_EQ(reference->blockTableRecord(), block);
 }
 
+TEST_F(ValueLists, LeaveEntitiesWhatTheyHaveIfAHandleLeadsElsewhere) {
+  const KvDbLinePtr line = openAs<KvDbLine>(firstOf(L"AcDbLine"));
+  const auto appearance = [](const KvDbLinePtr& each) {
+    KvDbObjectId plotStyle;
+    const KvDb::PlotStyleNameType type = each->getPlotStyleNameId(plotStyle);
+    return std::tuple(each->materialId(), each->visualStyleId(KvDbEntity::kFullVisualStyle), type, plotStyle);
+  };
+  for (const int code : {347, 348, 390})
+    for (const bool isNew : {false, true}) {
+      const KvDbLinePtr target = isNew ? KvDbLine::createObject() : line;
+      Items items = ValueList::of(line);
+      EXPECT_EQ(ValueList::give(target, items, drawing), eOk);
+      const auto before = appearance(target);
+      KvResBuf* layer = itemOf(items, L"AcDbEntity", 8);
+      layer->setString(everything::kWalls);
+      items.insert(std::ranges::find(items, layer, &KvResBufPtr::get) + 1,
+                   KvResBuf::newRb(code, drawing->getLayerZeroId()));
+      EXPECT_EQ(ValueList::give(target, items, drawing), eOk);
+      EXPECT_EQ(appearance(target), before) << code;
+      EXPECT_EQ(target->layer(), everything::kWalls);
+    }
+}
+
 TEST_F(ValueLists, RefuseWhatEntitiesCannotBeGiven) {
   const KvDbBlockReferencePtr reference = openAs<KvDbBlockReference>(firstOf(L"AcDbBlockReference"));
   const struct {

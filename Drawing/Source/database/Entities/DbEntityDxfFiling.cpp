@@ -245,12 +245,6 @@ void rdLinetype(KvDbDxfFiler* filer, Impl* impl) {
                       host.formatMessage(msgSetToLinetype, byLayerNameStr));
 }
 
-KvDbObjectId rdReference(KvDbDxfFiler* filer, const KvDbObjectId& present, const KvRxClass* cls) {
-  const KvDbObjectId id = filer->rdObjectId();
-  if (id != present && !kvdbFitsReference(filer, id, cls)) throw KvError(eWrongClass);
-  return id;
-}
-
 } // namespace
 
 void KvDbEntityImpl::dxfInColor(KvDbDxfFiler* filer) {
@@ -279,17 +273,21 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
   case 48: m_linetypeScale = filer->rdDouble(); break;
   case 60: setInvisible(filer->rdInt16() != 0); break;
   case 284: setShadowsFlags(filer->rdUInt8()); break;
-  case 347: setMaterial(rdReference(filer, materialId(), KvDbMaterial::desc()), true); break;
-  case 348: {
-    constexpr auto kType = KvDbEntity::kFullVisualStyle;
-    setVisualStyle(rdReference(filer, visualStyleId(kType), KvDbVisualStyle::desc()), kType);
+  case 347:
+    if (const KvDbObjectId id = filer->rdObjectId(); kvdbFitsReference(filer, id, KvDbMaterial::desc()))
+      setMaterial(id, true);
     break;
-  }
+  case 348:
+    if (const KvDbObjectId id = filer->rdObjectId(); kvdbFitsReference(filer, id, KvDbVisualStyle::desc()))
+      setVisualStyle(id, KvDbEntity::kFullVisualStyle);
+    break;
   case 370: setLineWeight(KvDb::LineWeight(filer->rdInt16())); break;
   case 380: setPlotStyleNameType(KvDb::PlotStyleNameType(filer->rdInt16())); break;
   case 390:
-    setPlotStyleNameType(KvDb::kPlotStyleById);
-    m_plotStyleId = rdReference(filer, m_plotStyleId, KvDbPlaceHolder::desc());
+    if (const KvDbObjectId id = filer->rdObjectId(); kvdbFitsReference(filer, id, KvDbPlaceHolder::desc())) {
+      setPlotStyleNameType(KvDb::kPlotStyleById);
+      m_plotStyleId = id;
+    }
     break;
   case 440: m_transparency.serializeIn(static_cast<KvUInt32>(filer->rdInt32())); break;
   case 310:
