@@ -6,6 +6,7 @@
 #include "DbLayerFilter.h"
 #include "DbScale.h"
 #include "DbSpatialFilter.h"
+#include "DbStubFactory.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbPlaceHolder.h"
 #include "DbUCSTable.h"
@@ -49,6 +50,99 @@ TEST_F(Reaching, anIdLoadsItsReferenceOnlyIfNobodyHasDecidedOtherwise) {
   EXPECT_EQ(kvdbEnsureXrefLoaded(block("Lost")), eOk);
   EXPECT_EQ(kvdbEnsureXrefLoaded(openAs<KvDbBlockTableRecord>(database->getModelSpaceId())), eOk);
   EXPECT_EQ(events.heard, "");
+}
+
+// Blocks of a loaded xref are listed with the ids of its own drawing.
+TEST_F(Reaching, idsOfBlocksOpenNothingWhenTheDrawingOfTheirReferenceIsGone) {
+  const std::pair<const char*, std::function<void()>> ways[] = {
+      {"unloaded", [&] { KvDbXRefMan::unload(block("Site")); }},
+      {"reloaded",
+       [&] {
+         write("Site", newSite(3));
+         reload("Site");
+       }},
+      {"detached", [&] { EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk); }},
+      {"bound", [&] { EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eOk); }},
+      {"inserted", [&] { EXPECT_EQ(KvDbXRefMan::bind(block("Site"), true), eOk); }},
+      {"undone",
+       [&] {
+         database->undo();
+         database->clearUndo();
+       }},
+  };
+  for (const auto& [name, removeSite] : ways) {
+    SCOPED_TRACE(name);
+    database = services.createDatabase();
+    database->setFilename(pathOf("plan"));
+    write("Site", newSite());
+    if (std::string(name) == "undone") database->startUndoRecord();
+    attachAndLoad("Site");
+    const KvDbObjectId door = KvDbSymUtil::getBlockId(L"Site|Door", database);
+    const KvDbHandle handle = door.getHandle();
+    ASSERT_FALSE(door.isErased());
+    removeSite();
+    for (int i = 0; i < 1000; ++i) // they would take the place of the id if it were free
+      openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(KvDbLine::createObject());
+    EXPECT_TRUE(door.isErased());
+    EXPECT_EQ(door.database(), nullptr);
+    EXPECT_EQ(door.getHandle(), handle);
+    for (const KvDb::OpenMode mode : {KvDb::kForRead, KvDb::kForWrite, KvDb::kForNotify}) {
+      KvDbObjectPtr object;
+      EXPECT_EQ(door.openObject(object, mode), eWasErased);
+      EXPECT_EQ(door.openObject(object, mode, true), ePermanentlyErased);
+    }
+  }
+}
+
+TEST_F(Reaching, idsOfFormerReferencesTakeLimitedMemory) {
+  static std::atomic<int> s_numIds;
+  struct Factory : KvDbStubExtFactory {
+    KvDbStub* createStub(KvRxObject* drawing, const KvDbHandle& handle) override {
+      s_numIds += !handle.isNull();
+      return KvDbStubExtFactory::createStub(drawing, handle);
+    }
+    void freeStub(KvDbStub* stub) override {
+      s_numIds -= !stub->handle().isNull();
+      KvDbStubExtFactory::freeStub(stub);
+    }
+  };
+  const Names names{"A", "B", "C"};
+  for (const std::string& name : names) {
+    write(name, newSite());
+    attach(database, name);
+  }
+  kvdbSetStubFactoryFunc([]() -> KvDbStubFactory* { return new Factory; });
+  const auto loadWithIds = [&](const std::string& name, KvUInt64 count) {
+    EXPECT_EQ(KvDbXRefMan::load(block(name)), eOk);
+    KvDbDatabase* const reference = block(name)->xrefDatabase();
+    for (KvUInt64 handle = reference->handseed(); reference->approxNumObjects() < long(count); ++handle)
+      (void)reference->getKvDbObjectId(handle, true);
+  };
+  const auto reloadOften = [&] {
+    for (int i = 0; i < 10; ++i) {
+      loadWithIds("A", 70'000);
+      KvDbXRefMan::unload(block("A"));
+    }
+  };
+  loadWithIds("A", 0);
+  const KvDbObjectId door = KvDbSymUtil::getBlockId(L"A|Door", database);
+  KvDbXRefMan::unload(block("A"));
+  const auto model = openAs<KvDbBlockTableRecord>(database->getModelSpaceId());
+  KvDbEntityPtr(model->newIterator()->entity(KvDb::kForWrite))->addPersistentReactor(door);
+  reloadOften();
+  EXPECT_EQ(s_numIds, 4 * 70'000);
+  EXPECT_TRUE(KvDbEntityPtr(model->newIterator()->entity())->getPersistentReactors().isEmpty()) << "not kept any more";
+  for (const std::string& name : names) loadWithIds(name, 200'000);
+  KvDbXRefMan::unloadAll(database);
+  EXPECT_EQ(s_numIds, 3 * 200'000) << "the application may have collected these at once";
+  reloadOften();
+  EXPECT_EQ(s_numIds, 8 * 70'000);
+  loadWithIds("A", 800'000);
+  KvDbXRefMan::unload(block("A"));
+  EXPECT_EQ(s_numIds, 800'000);
+  kvdbSetStubFactoryFunc(nullptr);
+  database.release();
+  EXPECT_EQ(s_numIds, 0);
 }
 
 TEST_F(Reaching, aViewportFollowsItsViewThroughReloadsAndFiles) {

@@ -2,6 +2,7 @@
 
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Cloning/DbIdMappingImpl.h"
+#include "DbRoot/KvHandleTree.h"
 #include "DbSymbolTable.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "Tables/DbSymbolTableImpl.h"
@@ -152,9 +153,29 @@ bool KvDbDrawingXrefs::replaceIdsOf(const KvDbDatabase* reference) {
   return true;
 }
 
+void KvDbDrawingXrefs::noteLoadedIds() {
+  KvUInt64 count = 0;
+  for (const Cached& cached : m_cached)
+    if (!cached.reference->xrefBlockId().isNull()) count += cached.reference->approxNumObjects();
+  m_mostLoadedIds = std::max(m_mostLoadedIds, count);
+}
+
+void KvDbDrawingXrefs::keepIdsOf(const KvDbDatabase* reference) {
+  constexpr KvUInt64 kAlwaysKept = 300'000; // about 20 MB
+  m_formerIds.push_back(KvDbSystemInternals::getImpl(reference)->drawingIds());
+  KvUInt64 count = 0;
+  for (const KvDrawingIds::Holder& ids : m_formerIds) count += ids->tree().numObjects();
+  auto oldest = m_formerIds.begin();
+  for (; count > std::max(kAlwaysKept, m_mostLoadedIds) && oldest + 1 != m_formerIds.end(); ++oldest)
+    count -= (*oldest)->tree().numObjects();
+  m_formerIds.erase(m_formerIds.begin(), oldest);
+}
+
 void KvDbDrawingXrefs::removeCachedXrefDatabase(KvDbDatabase* reference) {
   if (!reference->xrefBlockId().isNull() || !replaceIdsOf(reference)) return;
-  std::erase_if(m_cached, [reference](const Cached& cached) { return cached.reference.get() == reference; });
+  // A reactor may have removed it already.
+  if (std::erase_if(m_cached, [reference](const Cached& cached) { return cached.reference.get() == reference; }) > 0)
+    keepIdsOf(reference);
   of(reference).setLink({});
 }
 

@@ -4,6 +4,7 @@
 #include "DbDatabase.h"
 #include "DbIdMapping.h"
 #include "Database/DrawingPart.h"
+#include "Objects/DrawingIds.h"
 #include <map>
 #include <unordered_map>
 #include <vector>
@@ -76,6 +77,7 @@ public:
   std::vector<KvDbDatabasePtr> loadedXrefs() const;       // without those that have their original names at the moment
   // Loaded xrefs are in the mode for rendering with several threads while the host drawing is.
   void propagateRenderingMode();
+  void noteLoadedIds(); // call this before a loaded drawing changes its link
 
   KvDbObjectId deadendXrefBlock(); // replaces nested xrefs that are not followed; created if it is missing
   void eraseUnusedDeadend();       // for the duration of a save, since loading creates it again
@@ -96,10 +98,15 @@ private:
   };
   void applyLink(bool on);
   bool replaceIdsOf(const KvDbDatabase* reference);
+  void keepIdsOf(const KvDbDatabase* reference);
 
   KvXrefLink m_link;
   bool m_isLinkSuspended = false;
   std::vector<Cached> m_cached;
+  // Of released drawings, the newest last. The host drawing has listed their blocks, and applications may still have
+  // the ids of these.
+  std::vector<KvDrawingIds::Holder> m_formerIds;
+  KvUInt64 m_mostLoadedIds = 0; // that drawings loaded at the same time have had so far
   KvDbObjectId m_deadendId;
 };
 

@@ -101,6 +101,7 @@ KvXrefLink readLink(KvDbDwgFiler* filer, KvDbDatabase* host, KvDbDatabase* refer
 } // namespace
 
 void kvdbWriteXrefLinkUndo(KvDbDatabase* host, KvDbDatabase* reference, int code) {
+  KvDbDrawingXrefs::of(host).noteLoadedIds();
   const KvPartialRecord undo = kvdbBeginUndoRecord(host, code);
   if (!undo) return;
   const KvXrefLink& link = KvDbDrawingXrefs::of(reference).link();

@@ -31,7 +31,9 @@ struct RemovedXrefObjects {
   XrefStubs records;
   KvDbIdMapping* successors;
 
-  bool isOfReference(const KvDbObjectId& id) const { return !id.isNull() && id.originalDatabase() == reference; }
+  bool isOfReference(const KvDbObjectId& id) const { // or of a drawing that does not exist any more
+    return !id.isNull() && (id.originalDatabase() == reference || !id.originalDatabase());
+  }
   bool leaves(const KvDbObjectId& id) const { return isOfReference(id) || records.contains(id); }
 
   KvDbObjectId mappedTo(const KvDbObjectId& id) const { // null if no mapping contains a successor
