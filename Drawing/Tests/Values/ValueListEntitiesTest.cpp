@@ -46,6 +46,42 @@ TEST_F(ValueLists, CopyEntities) {
   EXPECT_TRUE(former.isErased());
 }
 
+TEST_F(ValueLists, GiveNewObjectsAnExtensionDictionaryThatNobodyOwns) {
+  const KvDbBlockTableRecordPtr model = openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId());
+  const auto newLine = [](const KvDbObjectId& extension) {
+    const KvDbLinePtr line = KvDbLine::createObject();
+    const Items items{KvResBuf::newRb(102, L"{ACAD_XDICTIONARY"), KvResBuf::newRb(360, extension),
+                      KvResBuf::newRb(102, L"}")};
+    EXPECT_EQ(ValueList::give(line, items, extension.database()), eOk);
+    return line;
+  };
+  const KvDbObjectId free = drawing->addKvDbObject(KvDbDictionary::createObject());
+  const KvDbLinePtr first = newLine(free), second = newLine(free), successor = newLine(free);
+  drawing->startUndoRecord();
+  model->appendKvDbEntity(first);
+  model->appendKvDbEntity(second);
+  second->handOverTo(successor);
+  EXPECT_EQ(first->extensionDictionary(), free);
+  EXPECT_EQ(free->ownerId(), first->objectId());
+  EXPECT_TRUE(successor->extensionDictionary().isNull());
+  expectSound();
+  drawing->undo();
+  EXPECT_TRUE(free->ownerId().isNull());
+  drawing->redo();
+  EXPECT_EQ(free->ownerId(), first->objectId());
+
+  KvDbDatabasePtr other = services.createDatabase();
+  const KvDbLinePtr fromOther = newLine(other->addKvDbObject(KvDbDictionary::createObject()));
+  other = nullptr;
+  for (const KvDbLinePtr& line :
+       {fromOther, newLine(drawing->getNamedObjectsDictionaryId()), newLine(drawing->getLayerTableId()),
+        newLine(drawing->getLayoutDictionaryId(false))}) {
+    model->appendKvDbEntity(line);
+    EXPECT_TRUE(line->extensionDictionary().isNull());
+  }
+  expectSound();
+}
+
 TEST_F(ValueLists, ChangeAReferenceWhoseBlockHasBeenErased) {
   const KvDbBlockReferencePtr reference = openAs<KvDbBlockReference>(firstOf(L"AcDbBlockReference"));
   const KvDbObjectId block = reference->blockTableRecord();

@@ -154,6 +154,7 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
     throw;
   }
   object->setOwnerId(ownerId);
+  if (impl->hasExtras() && impl->isDBRO()) impl->joinWithExtension();
   if (list && impl->isDBRO()) list->makeDBROList();
   if (impl->hasExtras() && impl->isDBRO()) KvDbObjectImpl::makeDBROFieldDictionary(object);
   if (impl->hasExtras()) impl->replaceIdsOfFormerDrawings();

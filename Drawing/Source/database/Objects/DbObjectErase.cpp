@@ -148,7 +148,10 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   oldImpl->setNewObject(true);
   oldImpl->setTransactionResident(false);
   KvDbStub* dictionary = oldImpl->takeExtra(&Extras::extDictionary);
-  if (keepExtDict) newImpl->setExtra(&Extras::extDictionary, dictionary);
+  if (keepExtDict && dictionary)
+    newImpl->setExtra(&Extras::extDictionary, dictionary);
+  else if (newImpl->hasExtras())
+    newImpl->joinWithExtension();
   if (keepXData)
     newImpl->m_pXData = std::move(oldImpl->m_pXData);
   else

@@ -245,15 +245,27 @@ KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
 }
 
 // Gives the object an extension dictionary that the application has created. Returns false if the id leads to another
-// object, or to one that belongs elsewhere.
+// object, or to one that belongs elsewhere. For a new object, whose id is null, it only says whether the dictionary is
+// free: joinWithExtension claims it.
 static bool claimExtension(const KvDbObjectId& owner, const KvDbObjectId& id) {
   const KvDbObjectPtr object = id.openObject();
-  if (object.isNull() || owner.isNull()) return false;
-  if (object->ownerId() == owner) return true;
+  if (object.isNull()) return false;
+  if (!owner.isNull() && object->ownerId() == owner) return true;
   if (!object->isKindOf(KvDbDictionary::desc()) || kvdbIsListedByOwner(id)) return false;
+  if (owner.isNull()) return object->ownerId().isNull();
   if (object->upgradeOpen() != eOk) return false;
   object->setOwnerId(owner);
   return true;
+}
+
+void KvDbObjectImpl::joinWithExtension() {
+  if (isKvDbObjectIdsInFlux()) return; // the ids are still those of the original
+  const KvDrawingIds::Holder kept = takeExtra(&Extras::extensionIds);
+  const KvDbObjectId id = extras().extDictionary;
+  if (id.isNull() || id->ownerId() == m_id) return;
+  if (id.originalDatabase() == database() && claimExtension(KvDbObjectId(), id) && !kvdbMayBeOwnerOf(id, m_id))
+    return changeOwner(id, m_id);
+  setExtra(&Extras::extDictionary, nullptr);
 }
 
 void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
@@ -266,7 +278,9 @@ void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
     for (const KvDbObjectId& id : kvdbDxfInBracedIds(filer, 360)) {
       if (filer->filerType() == KvDbFiler::kBagFiler) {
         if (!claimExtension(m_id, id)) continue;
-        if (const KvDbObjectId former = extras().extDictionary; former != id)
+        if (!isDBRO())
+          ownExtras().extensionIds = KvDbSystemInternals::getImpl(id.originalDatabase())->drawingIds();
+        else if (const KvDbObjectId former = extras().extDictionary; former != id)
           kvThrowIfFailed(kvdbEraseOwned(m_id, former));
       }
       setExtra(&Extras::extDictionary, id);

@@ -263,6 +263,9 @@ public:
   void restoreExtensionDictionary(const KvDbObjectId& id) { setExtra(&Extras::extDictionary, id); }
   // Returns the dictionary open for write, and corrects its owner. Null if there is none.
   KvSmartPtr<KvDbDictionary> safeXDictionary(KvDbAuditInfo* auditInfo = nullptr) const;
+  // For an object that has joined a database: claims the dictionary that a list of values has given it before, or
+  // forgets it if that is in another database or belongs to another object by now.
+  void joinWithExtension();
 
   // --- fields of an object that is not in a database yet
   struct FieldContainer {
@@ -403,6 +406,7 @@ private:
     KvUInt64 streamOffset = 0;
     KvUInt64 streamSize = 0;
     KvDbStub* extDictionary = nullptr;
+    KvDrawingIds::Holder extensionIds; // of the drawing with the extension dictionary that a new object is to get
     KvIndexedIds persistentReactors;
     KvArray<KvSmartPtr<KvDbObjectReactor>> transientReactors;
     KvArray<FieldContainer> waitingFields;
