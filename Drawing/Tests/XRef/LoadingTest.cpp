@@ -125,8 +125,7 @@ TEST_F(Loading, loadingAllLeavesNothingUnloadedThatItDoesNotReach) {
   KvDbXRefMan::unloadAll(database);
   events.vetoes = true;
   EXPECT_THROW((void)KvDbXRefMan::loadAll(database, false), KvError);
-  EXPECT_TRUE(block("Site")->isUnloaded()); // as the reactor wants it
-  EXPECT_FALSE(block("Spare")->isUnloaded());
+  EXPECT_FALSE(block("Site")->isUnloaded() || block("Spare")->isUnloaded());
 }
 
 TEST_F(Loading, aLayerThatNamesADictionaryLeavesNoHalfMadeCopy) {

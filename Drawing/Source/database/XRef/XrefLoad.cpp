@@ -233,7 +233,7 @@ void reload(const KvDbObjectIdArray& blocks) {
 }
 
 // Unloading all xrefs also marks those within other xrefs. If loadAll does not reach them afterwards, because a file is
-// missing or reading was cancelled, they must not count as unloaded by the user from then on, also in saved files.
+// missing or an exception stops it, they must not count as unloaded by the user from then on, also in saved files.
 void forgetUnloading(const KvDbDatabase* host, const std::unordered_set<KvDbStub*>& reached) {
   for (const KvDbObjectId& id : kvdbXrefBlocks(host)) {
     const KvDbBlockTableRecordPtr block = id.safeOpenObject();
@@ -291,25 +291,19 @@ KvResult KvDbXRefMan::loadAll(KvDbDatabase* host, bool skipSettled) {
   KvDbObjectIdArray waiting;
   for (const KvDbObjectId& id : kvdbXrefBlocks(host))
     if (KvDbBlockTableRecordImpl::hasReferenceIds(KvDbBlockTableRecordPtr(id.safeOpenObject()))) waiting.append(id);
-  std::unordered_set<KvDbStub*> met;
+  std::unordered_set<KvDbStub*> reached;
   KvFirstException stopped;
   stopped.attempt([&] {
     for (KvUInt32 i = 0; i < waiting.size(); ++i) {
       const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(waiting[i].openObject());
-      if (block.isNull() || !block->isFromExternalReference() || !met.insert(block->objectId()).second) continue;
-      try {
-        if (const KvResult result = skipSettled && isSettled(block) ? eOk : load(block.get()); result != eOk)
-          last = result;
-      } catch (const KvError&) { // a reactor has refused this xref, which stays as it is
-        throw;
-      } catch (...) { // reading was cancelled
-        met.erase(block->objectId());
-        throw;
-      }
+      if (block.isNull() || !block->isFromExternalReference() || reached.contains(block->objectId())) continue;
+      if (const KvResult result = skipSettled && isSettled(block) ? eOk : load(block.get()); result != eOk)
+        last = result;
+      reached.insert(block->objectId());
       if (block->xrefDatabase()) KvDbXRefManExt::getNestedXRefIds(block, waiting);
     }
   });
-  if (!skipSettled) stopped.attempt([&] { forgetUnloading(host, met); });
+  if (!skipSettled) stopped.attempt([&] { forgetUnloading(host, reached); });
   stopped.rethrow();
   return last;
 }
