@@ -62,7 +62,8 @@ public:
   virtual KvResult setPlotType(KvDbPlotSettings* settings, KvDbPlotSettings::PlotType type) = 0;
   // Two opposite corners. On a sheet, these are points of the paper space. In model space, they are in the plane of the
   // active view and relative to its stored target (see KvAbstractViewPE::hasViewOffset): with world coordinates, the
-  // plot can be empty. To plot `area`, a KvGeExtents3d in world coordinates, transform it first:
+  // plot can be empty. To plot `area`, a KvGeExtents3d in world coordinates, transform it first (include
+  // DbViewportTable.h and Gi/KvAbstractViewPE.h):
   //
   //   const KvDbViewportTableRecordPtr view = layout->activeViewportId().safeOpenObject();
   //   const KvAbstractViewPEPtr camera(view);
