@@ -9,8 +9,8 @@
 // copies. Each load takes their definitions from the file, but with VISRETAIN, layers keep the properties that they
 // have in the host drawing. Extended data and entries of extension dictionaries that applications have attached to
 // the copies are kept, also those that came from the file and are no longer in it. To reload an xref, unload it and
-// load it again. Then get the ids of its blocks, such as "Site|Door", from the block table anew: the former ones open
-// nothing, or a block that is not shown any more.
+// load it again. Then get the ids of its blocks, such as "Site|Door", from the block table anew: the former ones may
+// open nothing, or a block that is not shown any more.
 //
 // The records of a nested xref are shared by all loaded drawings that contain it. While it is not loaded, or if it is
 // an overlay, these drawings use their own records of it, to which the host drawing cannot refer.
