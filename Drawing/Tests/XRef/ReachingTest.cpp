@@ -124,14 +124,17 @@ TEST_F(Reaching, idsOfFormerReferencesTakeLimitedMemory) {
       KvDbXRefMan::unload(block("A"));
     }
   };
+  database->setVISRETAIN(true); // unloading erases no layers, which would also remove the reactor
   loadWithIds("A", 0);
   const KvDbObjectId door = KvDbSymUtil::getBlockId(L"A|Door", database);
   KvDbXRefMan::unload(block("A"));
   const auto model = openAs<KvDbBlockTableRecord>(database->getModelSpaceId());
   KvDbEntityPtr(model->newIterator()->entity(KvDb::kForWrite))->addPersistentReactor(door);
+  loadWithIds("A", 0);
+  KvDbXRefMan::unload(block("A"));
+  EXPECT_TRUE(KvDbEntityPtr(model->newIterator()->entity())->getPersistentReactors().isEmpty()) << "not kept for ever";
   reloadOften();
   EXPECT_EQ(s_numIds, 4 * 70'000);
-  EXPECT_TRUE(KvDbEntityPtr(model->newIterator()->entity())->getPersistentReactors().isEmpty()) << "not kept any more";
   for (const std::string& name : names) loadWithIds(name, 200'000);
   KvDbXRefMan::unloadAll(database);
   EXPECT_EQ(s_numIds, 3 * 200'000) << "the application may have collected these at once";
