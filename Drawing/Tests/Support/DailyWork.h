@@ -277,6 +277,10 @@ private:
       if (const KvDbEntityPtr entity = KvDbEntity::cast(object); !entity.isNull()) {
         attempt([&] { (void)entity->getGripPoints(points); });
         attempt([&] { (void)entity->getOsnapPoints({}, 0, {}, {}, {}, points); });
+        attempt([&] {
+          const KvDbEntityPtr preview = entity->clone();
+          (void)ValueList::give(preview, ValueList::of(entity), m_drawing);
+        });
         if (const auto contexts = KvDbObjectContextInterface::cast(entity); !contexts.isNull())
           attempt([&] { (void)contexts->hasContext(entity, scales->currentContext(entity)); });
       }
