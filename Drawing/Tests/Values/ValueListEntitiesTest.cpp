@@ -70,6 +70,11 @@ TEST_F(ValueLists, GiveNewObjectsAnExtensionDictionaryThatNobodyOwns) {
   drawing->redo();
   EXPECT_EQ(free->ownerId(), first->objectId());
 
+  const KvDbObjectId list = drawing->addKvDbObject(KvDbDictionary::createObject());
+  const KvDbLinePtr entry = newLine(list);
+  openAs<KvDbDictionary>(list)->setAt(L"ENTRY", entry);
+  EXPECT_TRUE(entry->extensionDictionary().isNull()); // they would own each other
+
   KvDbDatabasePtr other = services.createDatabase();
   const KvDbLinePtr fromOther = newLine(other->addKvDbObject(KvDbDictionary::createObject()));
   other = nullptr;
