@@ -113,11 +113,12 @@ TEST_F(Purge, keepsTheCurrentScaleOfModelSpace) {
     database->setCurrentLayout(L"Layout1");
     for (int i = 0; i < 2; ++i) {
       SCOPED_TRACE(testing::Message() << KvString(name).toUtf8() << (i ? ", read from a file" : ""));
-      KvDbObjectIdArray expected = scales();
+      KvDbObjectIdArray all = scales(), expected = all;
       expected.remove(kvdbFindScale(database, name));
-      EXPECT_EQ(expected.size(), scales().size() - 1);
-      EXPECT_TRUE(purged(scales()) == expected);
-      EXPECT_TRUE(purgedTogether(scales()) == expected);
+      EXPECT_EQ(expected.size(), all.size() - 1);
+      all.append(database->getScaleListDictionaryId(false)); // with which the scale would be erased
+      EXPECT_TRUE(purged(all) == expected);
+      EXPECT_TRUE(purgedTogether(all) == expected);
       database = throughFile(database, {});
     }
   }

@@ -47,7 +47,8 @@ public:
     if (!hasPurgeableScale()) return;
     const KvDbAnnotationScalePtr current = m_pDatabase->cannoscale();
     const KvDbObjectId id = current.isNull() ? KvDbObjectId() : KvDbAnnotationScaleImpl::of(current).scaleId();
-    if (isOwn(id)) KvDbPurgeFiler::needs(id);
+    for (const KvDbObjectId& needed : {id, m_pDatabase->getScaleListDictionaryId(false)}) // which owns it
+      if (isOwn(needed)) KvDbPurgeFiler::needs(needed);
   }
   // Erasing an xref also erases its records. So one that nothing inserts stays while the drawing has, for example, a
   // line on one of its layers.
