@@ -86,6 +86,7 @@ private:
   KvDbObjectId missingRoot(const EntriesByOwner& entries);
   void dropListed(EntriesByOwner& entriesByOwner) const;
   void replaceDictionary(const KvDbObjectId& id);
+  bool restoreHandle(KvDbObjectId& id, const KvDbObjectId& former);
   void restoreHandles();
   void recoverDictionaries();
   void correctKeys(const KvDbObjectId& root);

@@ -87,6 +87,13 @@ KvDbObjectId KvDxfFileLoader::missingRoot(const EntriesByOwner& entries) {
   return likely;
 }
 
+// Whether the owner of a dictionary knows it by another handle, if at all. Entries are given back to their owner with
+// all that they contain.
+static bool hasWrongHandle(const KvDbDictionary* dictionary) {
+  const KvDbObjectId owner = dictionary->ownerId();
+  return owner.isValid() && !kvdbIsListedByOwner(dictionary->objectId()) && !isEntryOf(dictionary, owner);
+}
+
 // Removes the entries that a dictionary lists.
 void KvDxfFileLoader::dropListed(EntriesByOwner& entriesByOwner) const {
   std::unordered_set<KvDbStub*> listed;
@@ -94,7 +101,9 @@ void KvDxfFileLoader::dropListed(EntriesByOwner& entriesByOwner) const {
     const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject());
     if (dictionary.isNull()) return;
     for (const auto it = KvDbDictionaryImpl::newIterator(dictionary, KvRx::kDictSorted, false); !it->done(); it->next())
-      listed.insert(it->objectId());
+      if (const KvDbObjectId entry = it->objectId();
+          entry.isErased() || entry->ownerId().isValid() || !hasWrongHandle(dictionary))
+        listed.insert(entry);
   };
   note(database()->getNamedObjectsDictionaryId());
   std::ranges::for_each(m_nonGraphical, note);
@@ -113,37 +122,47 @@ void KvDxfFileLoader::replaceDictionary(const KvDbObjectId& id) {
   m_newDictionaries.push_back(id);
 }
 
-// Returns the id by which the entries of a dictionary know it, if the damage has given it another one; otherwise null.
-static KvDbObjectId formerIdOf(const KvDbObjectId& id) {
+// Returns the missing owners that the entries of a dictionary name. If one of them knows the dictionary, returns none.
+static std::set<KvDbStub*> missingOwners(const KvDbObjectId& id) {
+  std::set<KvDbStub*> owners;
   const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject());
-  if (dictionary.isNull() || id->ownerId().isErased()) return KvDbObjectId();
-  KvDbObjectId former;
+  if (dictionary.isNull()) return owners;
   for (KvDbDictionaryIterator& entry : *dictionary) {
     const KvDbObjectId owner = entry.objectId()->ownerId();
-    if (owner == id) return KvDbObjectId();
-    if (!owner.isNull() && owner.isErased()) former = owner;
+    if (owner == id) return {};
+    if (!owner.isNull() && owner.isErased()) owners.insert(owner);
   }
-  return former.isNull() || kvdbIsListedByOwner(id) ? KvDbObjectId() : former;
+  return owners;
 }
 
-// The owner of such a dictionary refers to the former handle, too.
-void KvDxfFileLoader::restoreHandles() {
-  const KvDbKnownOwners known; // many dictionaries may name the same owner
-  for (KvDbObjectId& id : m_nonGraphical) {
-    const KvDbObjectId former = formerIdOf(id);
-    if (former.isNull()) continue;
-    const KvDbDictionaryPtr other = KvDbDictionary::createObject(); // only two objects can exchange their ids
-    bind(other, former);
-    former->setOwnerId(id->ownerId());
-    id.safeOpenObject(KvDb::kForWrite)->swapIdWith(former);
-    forseErasing(std::exchange(id, former));
-    composeLater(id);
-    damaged(KvError(L"The handle of a dictionary is wrong"), kvDbGetObjectIdName(id), msgCorrected);
+// Gives a dictionary its former id back. Returns false if its owner does not know it by that.
+bool KvDxfFileLoader::restoreHandle(KvDbObjectId& id, const KvDbObjectId& former) {
+  const KvDbDictionaryPtr other = KvDbDictionary::createObject(); // only two objects can exchange their ids
+  bind(other, former);
+  former->setOwnerId(id->ownerId());
+  if (!kvdbIsListedByOwner(former)) {
+    former->setOwnerId(KvDbObjectId());
+    forseErasing(former);
+    return false;
   }
+  id.safeOpenObject(KvDb::kForWrite)->swapIdWith(former);
+  forseErasing(std::exchange(id, former));
+  composeLater(id);
+  damaged(KvError(L"The handle of a dictionary is wrong"), kvDbGetObjectIdName(id), msgCorrected);
+  return true;
+}
+
+// The damage may have changed the handle of a dictionary, but not that by which its owner and its entries know it.
+void KvDxfFileLoader::restoreHandles() {
+  for (KvDbObjectId& id : m_nonGraphical)
+    if (id->ownerId().isValid())
+      for (KvDbStub* former : missingOwners(id))
+        if (restoreHandle(id, former)) break;
 }
 
 // Gives the entries back to the dictionaries that have lost them, and replaces lost dictionaries.
 void KvDxfFileLoader::recoverDictionaries() {
+  const KvDbKnownOwners known; // many dictionaries may name the same owner
   restoreHandles();
   EntriesByOwner lost = entriesByOwner();
   const KvDbObjectId lostRoot = missingRoot(lost);

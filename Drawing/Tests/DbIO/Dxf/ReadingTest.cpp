@@ -583,7 +583,8 @@ TEST_F(DxfFiles, keepWhatDictionariesContainWhenAHandleIsWrongInARecovery) {
   model->appendKvDbEntity(KvDbLine::createObject());
   model->getSortentsTable()->moveToTop({line});
   const auto hex = [](const KvDbObjectId& id) { return id.getHandle().ascii().toUtf8(); };
-  std::vector<std::string> dictionaries = {hex(model->extensionDictionary())};
+  std::vector<std::string> dictionaries = {hex(model->extensionDictionary()),
+                                           hex(database->getLayoutDictionaryId(false))};
   for (const KvDbObjectId& owner :
        {line, database->getLayerZeroId(), database->getLayerTableId(), database->getLayoutDictionaryId(false)}) {
     const KvDbObjectPtr object = openAs(owner);
@@ -601,7 +602,8 @@ TEST_F(DxfFiles, keepWhatDictionariesContainWhenAHandleIsWrongInARecovery) {
     const std::string own = "5 " + handle + "|";
     const std::pair<std::string, std::string> cases[] = {
         {own, "5 FFF0|"},
-        {own, "5 " + hex(line) + "|"}, // of another object
+        {own, "5 " + hex(line) + "|"},               // of another object
+        {own, "5 " + hex(orders->objectId()) + "|"}, // of a dictionary that is read later
         {own, ""},
         {"102 }|330 " + handle + "|", "102 }|330 FFF0|"}}; // the owner of an entry
     for (const auto& [groups, damaged] : cases) {
@@ -614,6 +616,32 @@ TEST_F(DxfFiles, keepWhatDictionariesContainWhenAHandleIsWrongInARecovery) {
       drawing->auditDatabase(&audit);
       EXPECT_EQ(audit.numErrors(), 0);
     }
+  }
+}
+
+TEST_F(DxfFiles, keepWhatADictionaryContainsWhenMoreThanItsHandleIsWrongInARecovery) {
+  const KvDbBlockTableRecordPtr model = openAs<KvDbBlockTableRecord>(database->getModelSpaceId());
+  const KvDbObjectId line = model->appendKvDbEntity(KvDbLine::createObject());
+  model->appendKvDbEntity(KvDbLine::createObject());
+  model->getSortentsTable()->moveToTop({line});
+  const auto dictionary = openAs<KvDbDictionary>(model->extensionDictionary());
+  const KvDbObjectId note = dictionary->setAt(L"Note", KvDbXrecord::createObject());
+  const auto hex = [](const KvDbObjectId& id) { return id.getHandle().ascii().toUtf8(); };
+  const std::string own = "5 " + hex(dictionary->objectId()) + "|", named = "330 " + own.substr(2);
+  const std::string entry = "5 " + hex(note) + "|102 {ACAD_REACTORS|" + named + "102 }|";
+  const std::string file = fileOf(database, {KvDb::kDxf});
+  const std::pair<std::string, std::string> cases[] = {
+      {own + "330 " + hex(model->objectId()) + "|", own + "330 " + hex(database->getLayerZeroId()) + "|"}, // its owner
+      {entry + named, entry + "330 FFF1|"}}; // the owner of an entry
+  for (const auto& [groups, damaged] : cases) {
+    SCOPED_TRACE(damaged);
+    std::string text = file;
+    for (const auto& [from, to] : {std::pair(groups, damaged), std::pair(own, std::string("5 FFF0|"))})
+      text.replace(text.find(dxf(from), text.find("\r\nOBJECTS")), dxf(from).size(), dxf(to));
+    const KvDbDatabasePtr drawing = services.recoverFile(streamOf(text).get());
+    const KvDbBlockTableRecordPtr block = drawing->getModelSpaceId().safeOpenObject();
+    EXPECT_FALSE(block->getSortentsTable(false).isNull());
+    EXPECT_TRUE(KvDbDictionaryPtr(block->extensionDictionary().safeOpenObject())->has(L"Note"));
   }
 }
 
