@@ -122,8 +122,10 @@ TEST_F(Purge, keepsTheCurrentScaleOfModelSpace) {
       database = throughFile(database, {});
     }
   }
+  const KvDbObjectId idle = addLayer(L"Idle"), user = addNamed(0), list = database->getScaleListDictionaryId(false);
+  for (const KvDbObjectId& id : scales()) link(user, 340, id);
+  EXPECT_TRUE(purged({list}).isEmpty()) << "also if something else needs all scales";
   // a list that is empty or missing stays so
-  const KvDbObjectId idle = addLayer(L"Idle"), list = database->getScaleListDictionaryId(false);
   KvDbObjectIdArray erased = scales();
   erased.append(list);
   const KvDbHandle next = database->handseed();

@@ -44,7 +44,7 @@ public:
   // The drawing knows it by its name only. Asking for it would fill an empty list of scales, and would read the list of
   // the host drawing while this drawing is loaded as an xref.
   void keepCurrentScale() {
-    if (!hasPurgeableScale()) return;
+    if (!hasScales()) return;
     const KvDbAnnotationScalePtr current = m_pDatabase->cannoscale();
     const KvDbObjectId id = current.isNull() ? KvDbObjectId() : KvDbAnnotationScaleImpl::of(current).scaleId();
     for (const KvDbObjectId& needed : {id, m_pDatabase->getScaleListDictionaryId(false)}) // which owns it
@@ -92,12 +92,12 @@ protected:
 
 private:
   bool isOwn(const KvDbObjectId& id) const { return !id.isNull() && id->baseDatabase() == m_pDatabase; }
-  bool hasPurgeableScale() const {
+  bool hasScales() const {
     if (m_pDatabase->getNamedObjectsDictionaryId().isErased()) return false;
     const auto list = KvDbDictionary::cast(m_pDatabase->getScaleListDictionaryId(false).openObject());
     if (!list.isNull())
       for (const KvDbDictionaryIterator& entry : *list)
-        if (isPurgeable(entry.objectId())) return true;
+        if (const KvDbObjectId id = entry.objectId(); isOwn(id) && !id->flags(kRedirected)) return true;
     return false;
   }
 
