@@ -1,6 +1,5 @@
 #include "DbProxyObject.h"
 
-#include "Blocks/EntityContainer.h"
 #include "DbClassList.h"
 #include "Database/DbDatabaseState.h"
 #include "DbIOModule.h"
@@ -16,13 +15,8 @@ KvSmartPtr<KvProxyClass> originalClassOf(const KvDbObject* proxy) {
 }
 
 // Whether the proxy has its place in the drawing. The library takes it out of a block that it replaces, and then erases
-// it. Applications keep some objects without an owner. A list that has not been read yet is as it was in the file.
-bool isInPlace(const KvDbObject* proxy) {
-  const KvDbObjectId ownerId = proxy->ownerId();
-  const KvDbObjectPtr owner = ownerId.openObject();
-  const KvEntityContainer* list = owner.isNull() ? nullptr : KvDbSystemInternals::getImpl(owner)->entContainer();
-  return ownerId.isNull() || (list && !list->isFullyLoaded()) || kvdbIsListedByOwner(proxy->objectId());
-}
+// it. Applications keep some objects without an owner.
+bool isInPlace(const KvDbObject* proxy) { return proxy->ownerId().isNull() || kvdbIsListedByOwner(proxy->objectId()); }
 
 // If false, DXF files contain the groups under the name of the original class.
 bool isWrappedInDxf(const KvProxyStuff& stuff) { return stuff.format != KvDb::kDxf || stuff.proxyFileVersion != 0; }

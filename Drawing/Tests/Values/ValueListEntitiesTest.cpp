@@ -2,6 +2,7 @@
 #include "DbBlockReference.h"
 #include "DbBlockTableRecord.h"
 #include "DbLine.h"
+#include "Files.h"
 #include "ValueLists.h"
 #include <map>
 
@@ -44,6 +45,20 @@ TEST_F(ValueLists, CopyEntities) {
   EXPECT_EQ(ValueList::give(line, items), eOk);
   EXPECT_EQ(line->extensionDictionary(), next);
   EXPECT_TRUE(former.isErased());
+}
+
+// Such a file has only the first and the last entity of a block in its list.
+TEST_F(ValueLists, LeaveEntitiesInTheirBlockWhoseListHasNotBeenRead) {
+  const KvDbObjectId door = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Door");
+  std::vector<KvDbHandle> lines;
+  for (const KvDbObjectId& block : {database->getModelSpaceId(), door})
+    for (int i = 0; i < 3; ++i)
+      lines.push_back(openAs<KvDbBlockTableRecord>(block)->appendKvDbEntity(KvDbLine::createObject()).getHandle());
+  const std::string file = fileOf(database, {KvDb::kDwg, KvDb::vAC15});
+  database = services.readFile(streamOf(file).get(), false, true);
+  const KvDbObjectPtr line = openAs(database->getKvDbObjectId(lines[1]));
+  EXPECT_EQ(ValueList::give(line, ValueList::of(openAs(database->getKvDbObjectId(lines[4])))), eOk);
+  EXPECT_EQ(line->ownerId(), database->getModelSpaceId());
 }
 
 TEST_F(ValueLists, GiveNewObjectsAnExtensionDictionaryThatNobodyOwns) {

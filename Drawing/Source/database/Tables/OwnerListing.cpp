@@ -1,5 +1,6 @@
 #include "OwnerListing.h"
 
+#include "Blocks/EntityContainer.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbDrawingTables.h"
@@ -7,7 +8,6 @@
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "Objects/DbObjectImpl.h"
-#include "Objects/ObjectContainer.h"
 #include "Objects/ReferencedIds.h"
 #include <algorithm>
 #include <array>
@@ -54,9 +54,10 @@ bool kvdbIsListedByOwner(const KvDbObjectId& id) {
   if (const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(owner); !dictionary.isNull())
     return dictionary->has(id);
   if (const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner); !table.isNull()) return kvdbIsListedIn(table, id);
-  KvObjectContainer* list = kvdbContainerOf(KvDbSystemInternals::getImpl(owner));
-  if (list) return isMarker(id) || list->isListed(id);
-  return t_pKnownOwners ? t_pKnownOwners->isOwned(owner, id) : kvdbOwnedIds(owner).contains(id);
+  KvEntityContainer* list = KvDbSystemInternals::getImpl(owner)->entContainer();
+  if (!list) return t_pKnownOwners ? t_pKnownOwners->isOwned(owner, id) : kvdbOwnedIds(owner).contains(id);
+  const bool isUnread = !list->isFullyLoaded() && id.objectClass()->isDerivedFrom(KvDbEntity::desc());
+  return isUnread || isMarker(id) || list->isListed(id);
 }
 
 bool kvdbIsListedIn(const KvDbSymbolTable* table, const KvDbObjectId& record) {

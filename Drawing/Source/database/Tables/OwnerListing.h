@@ -12,7 +12,8 @@ class KvDbSymbolTable;
 // Whether it is one of the drawing's own tables, or its named-object dictionary. Their owner is null.
 bool kvdbBelongsToDrawing(const KvDbObjectId& id);
 // Whether the owner has the object in its list, or refers to it as its own. Returns true if the owner refuses to be
-// opened, and for the tables and the named-object dictionary, which belong to the drawing itself.
+// opened, for entities whose owner has not read its list yet (in partially opened AC1015 files), and for the tables and
+// the named-object dictionary, which belong to the drawing itself.
 bool kvdbIsListedByOwner(const KvDbObjectId& id);
 bool kvdbIsListedIn(const KvDbSymbolTable* table, const KvDbObjectId& record);
 // Audits ask about many objects of the same owner. While there is an object of this class, the two functions above
