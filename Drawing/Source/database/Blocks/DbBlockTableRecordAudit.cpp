@@ -74,13 +74,11 @@ void KvDbBlockTableRecordImpl::auditFlags(KvObjectAudit& audit) {
 // Each reference checks that it is in the list. Erased ones stay, since undo can restore them.
 void KvDbBlockTableRecordImpl::auditReferences(KvObjectAudit& audit) {
   std::unordered_set<KvDbStub*> met;
-  const auto isProxy = [](const KvDbObjectId& id) {
-    return kvdbIsOfDwgClass(id.objectClass(), kProxyEntityClass) ||
-           kvdbIsOfDwgClass(id.objectClass(), kProxyObjectClass);
-  };
   const auto refersHere = [&](const KvDbObjectId& id) {
-    // The missing class of a proxy may be derived from block references.
-    if (!kvdbRefersTo(id, KvDbBlockReference::desc())) return isProxy(id);
+    if (!kvdbRefersTo(id, KvDbBlockReference::desc())) {
+      const KvDbObjectPtr user = id.openObject();
+      return !user.isNull() && user->isAProxy(); // its missing class may be derived from block references
+    }
     const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(id.openObject());
     return reference.isNull() || implOf<KvDbBlockReferenceImpl>(reference)->getBlockRecordId() == objectId();
   };

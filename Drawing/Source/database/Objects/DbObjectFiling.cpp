@@ -245,17 +245,21 @@ KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
 }
 
 // Gives the object an extension dictionary that the application has created. Returns false if the id leads to another
-// object, or to one that belongs elsewhere. For a new object, whose id is null, it only says whether the dictionary is
-// free: joinWithExtension claims it.
+// object, or to one that belongs elsewhere.
 static bool claimExtension(const KvDbObjectId& owner, const KvDbObjectId& id) {
   const KvDbObjectPtr object = id.openObject();
   if (object.isNull()) return false;
-  if (!owner.isNull() && object->ownerId() == owner) return true;
+  if (object->ownerId() == owner) return true;
   if (!object->isKindOf(KvDbDictionary::desc()) || kvdbIsListedByOwner(id)) return false;
-  if (owner.isNull()) return object->ownerId().isNull();
   if (object->upgradeOpen() != eOk) return false;
   object->setOwnerId(owner);
   return true;
+}
+
+// Whether a new object can claim it when it joins the drawing.
+static bool isFreeDictionary(const KvDbObjectId& id) {
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject());
+  return !dictionary.isNull() && dictionary->ownerId().isNull() && !kvdbBelongsToDrawing(id);
 }
 
 void KvDbObjectImpl::joinWithExtension() {
@@ -263,7 +267,7 @@ void KvDbObjectImpl::joinWithExtension() {
   const KvDrawingIds::Holder kept = takeExtra(&Extras::extensionIds);
   const KvDbObjectId id = extras().extDictionary;
   if (id.isNull() || id->ownerId() == m_id) return;
-  if (id.originalDatabase() == database() && claimExtension(KvDbObjectId(), id) && !kvdbMayBeOwnerOf(id, m_id))
+  if (id.originalDatabase() == database() && isFreeDictionary(id) && !kvdbMayBeOwnerOf(id, m_id))
     return changeOwner(id, m_id);
   setExtra(&Extras::extDictionary, nullptr);
 }
@@ -277,7 +281,7 @@ void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
   } else if (name == L"{ACAD_XDICTIONARY") {
     for (const KvDbObjectId& id : kvdbDxfInBracedIds(filer, 360)) {
       if (filer->filerType() == KvDbFiler::kBagFiler) {
-        if (!claimExtension(m_id, id)) continue;
+        if (isDBRO() ? !claimExtension(m_id, id) : !isFreeDictionary(id)) continue;
         if (!isDBRO())
           ownExtras().extensionIds = KvDbSystemInternals::getImpl(id.originalDatabase())->drawingIds();
         else if (const KvDbObjectId former = extras().extDictionary; former != id)
