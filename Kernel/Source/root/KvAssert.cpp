@@ -8,8 +8,7 @@
 namespace {
 
 void reportAssertion(const char* expression, const char* file, int line, const char* group) {
-  // An error is being thrown, which reports the problem already: a user who mistypes a value is no fault of the
-  // program.
+  // What users type and what files contain is no fault of the program, and errors that are thrown report themselves.
   if (group && std::string_view(group) == "KVERR")
     return KvTrace(L"%ls\n", KvString::fromUtf8(expression ? expression : "").c_str());
   std::fprintf(stderr, "%s:%d: assertion failed: %s%s%s\n", file ? file : "?", line, expression ? expression : "",

@@ -6,7 +6,7 @@
 #include "DbDrawingScales.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
-#include "KvAssert.h"
+#include "Filers/FileChecks.h"
 #include "Objects/Conversion.h"
 
 KV_DB_DEFINE_OBJECT(KvDbScale, KvDbObject);
@@ -108,7 +108,7 @@ KvResult KvDbScale::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
   KvScaleValues values;
   const KvInt16 nUnk = filer->rdInt16();
-  KV_ASSERT(nUnk == 0 || nUnk == 1);
+  KV_CHECK_FILE(nUnk == 0 || nUnk == 1);
   values.isTemporary = nUnk == 1;
   values.name = filer->rdString();
   values.paperUnits = filer->rdDouble();
@@ -138,7 +138,7 @@ KvResult KvDbScale::dxfInFields(KvDbDxfFiler* filer) {
     switch (filer->nextItem()) {
     case 70: {
       const KvInt16 nUnk = filer->rdInt16();
-      KV_ASSERT(nUnk == 0);
+      KV_CHECK_FILE(nUnk == 0);
       break;
     }
     case 300: values.name = filer->rdString(); break;

@@ -5,6 +5,7 @@
 #include "DbDxfFiler.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbVisualStyleImpl.h"
+#include "Filers/FileChecks.h"
 #include <algorithm>
 
 using namespace KvGiVisualStyleProperties;
@@ -59,12 +60,12 @@ void wrOperation(KvDbDxfFiler* filer, const KvGiVisualStyleImpl& traits, Propert
 
 void dxfInOperation(KvDbDxfFiler* filer, KvGiVisualStyleImpl& traits, int index) {
   if (filer->dwgVersion() <= KvDb::vAC21) return;
-  KV_ASSERT_TEXT_ONCE(index < kPropertyCount && !filer->atEOF(),
-                      "index >= 0 && index < KvGiVisualStyleProperties::kPropertyCount && !pFiler->atEOF()");
+  KV_CHECK_FILE_TEXT_ONCE(index < kPropertyCount && !filer->atEOF(),
+                          "index >= 0 && index < KvGiVisualStyleProperties::kPropertyCount && !pFiler->atEOF()");
   if (filer->nextIs(kOperationGroup))
     traits.setTrait(Property(index), KvGiVisualStyle::Operation(filer->rdInt16()));
   else
-    KV_FAIL_ONCE();
+    KV_REPORT_FILE_ONCE();
 }
 
 // --- traits with their own group codes
@@ -83,7 +84,7 @@ void wrOwnGroups(KvDbDxfFiler* filer, const KvGiVisualStyleImpl& traits) {
 void rdOwnGroup(KvDbDxfFiler* filer, int group, KvGiVisualStyleImpl& traits) {
   const auto property = Property(std::ranges::find(kOwnGroups, group) - kOwnGroups);
   if (property == KvDbVisualStyleImpl::kFirstLaterTrait) {
-    KV_FAIL_ONCE();
+    KV_REPORT_FILE_ONCE();
     return;
   }
   if (KvGiVisualStyle::propertyType(property) == KvGiVariant::kColor)
@@ -110,7 +111,7 @@ void rdListValue(KvDbDxfFiler* filer, int group, KvGiVisualStyleImpl& traits, Pr
   const bool isValueOfTrait = group == kColorGroup || group == kTrueColorGroup
                                   ? traits.setTrait(property, rdColor(filer, kColorGroup))
                                   : traits.setTraitValue(property, rdValue(filer, group));
-  KV_ASSERT(isValueOfTrait);
+  KV_CHECK_FILE(isValueOfTrait);
   dxfInOperation(filer, traits, property);
 }
 
@@ -122,7 +123,7 @@ void dxfInTraits(KvDbDxfFiler* filer, KvDbVisualStyleImpl* impl) {
     case 70:
       numProps = filer->rdInt16();
       if (numProps > 0 && numProps <= kPropertyCount) break;
-      KV_FAIL_ONCE();
+      KV_REPORT_FILE_ONCE();
       throw KvError_WithId(eDwgObjectImproperlyRead, impl->objectId(), L"KvDbVisualStyle");
     case 1:
     case 40:
@@ -130,13 +131,13 @@ void dxfInTraits(KvDbDxfFiler* filer, KvDbVisualStyleImpl* impl) {
     case 290:
     case kColorGroup:
     case kTrueColorGroup:
-      KV_ASSERT(nIndex < numProps);
+      KV_CHECK_FILE(nIndex < numProps);
       rdListValue(filer, group, *impl->m_pTraits, Property(nIndex++));
       break;
-    default: KV_FAIL_ONCE();
+    default: KV_REPORT_FILE_ONCE();
     }
   }
-  KV_ASSERT(nIndex == numProps);
+  KV_CHECK_FILE(nIndex == numProps);
 }
 
 } // namespace
@@ -177,16 +178,17 @@ KvResult KvDbVisualStyle::dxfInFields(KvDbDxfFiler* filer) {
     case 291: pImpl->m_isInternalUseOnly = filer->rdBool(); break;
     case kColorGroup: {
       const KvCmColor unkColor = rdColor(filer, group);
-      KV_ASSERT_TEXT_ONCE(unkColor.isByACI() && unkColor.colorIndex() == kIdleColorIndex, "unkColor.colorIndex() == 5");
+      KV_CHECK_FILE_TEXT_ONCE(unkColor.isByACI() && unkColor.colorIndex() == kIdleColorIndex,
+                              "unkColor.colorIndex() == 5");
       break;
     }
     case 45:
       pImpl->m_dUnknown = filer->rdDouble();
-      KV_ASSERT(pImpl->m_dUnknown == 0.);
+      KV_CHECK_FILE(pImpl->m_dUnknown == 0.);
       break;
     case 177:
       pImpl->m_version = static_cast<KvUInt16>(filer->rdInt16());
-      KV_ASSERT_ONCE(pImpl->m_version == 2 || pImpl->m_version == 3);
+      KV_CHECK_FILE_ONCE(pImpl->m_version == 2 || pImpl->m_version == 3);
       if (pImpl->m_version == 3)
         dxfInTraits(filer, pImpl);
       else
