@@ -126,7 +126,7 @@ public:
   KvResult getSimpleTransformerToLLA(KvSmartPtr<KvDbGeoCoordinateSystemTransformer>& transformer) const;
   KvResult getSimpleTransformerFromLLA(KvSmartPtr<KvDbGeoCoordinateSystemTransformer>& transformer) const;
 
-  // Copies the place, units, coordinate system and mesh of another location. Throws eNotImplemented for other objects.
+  // Copies all values of another location except its block. Throws eNotImplemented for other objects.
   void copyFrom(const KvRxObject* source) override;
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;

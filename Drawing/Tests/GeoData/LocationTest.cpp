@@ -41,6 +41,7 @@ struct Located : Host {
     (void)location->setGeoRSSTag(L"tag");
     (void)location->setObservationFrom(L"from");
     (void)location->setObservationTo(L"to \u00E4");
+    (void)location->setObservationCoverage(L"coverage");
     (void)location->setMeshPointMaps({{0, 0}, {1, 0}, {0, 1}}, {{10, 50}, {11, 50}, {10, 51}});
     (void)location->addMeshFace(0, 0, 1, 2);
   }
@@ -273,6 +274,7 @@ TEST_F(Located, isCopiedWithItsCoordinateSystem) {
     EXPECT_EQ(copy->referencePoint(), location->referencePoint());
     EXPECT_EQ(copy->verticalUnitScale(), 0.5);
     EXPECT_EQ(copy->numMeshFaces(), 1);
+    EXPECT_EQ(bytesOf(copy), bytesOf(location));
     KvGePoint2d place;
     EXPECT_EQ(copy->meshTransformToLLA({0.25, 0.5}, place), eOk);
   };
@@ -285,6 +287,16 @@ TEST_F(Located, isCopiedWithItsCoordinateSystem) {
   expectCopied(copies[1]);
   EXPECT_EQ(GeoModule::notifications, (std::vector<std::wstring>{L"to Grid", L"from "}));
   EXPECT_EQ(errorCodeOf([&] { copies[1]->copyFrom(database); }), eNotImplemented);
+}
+
+TEST_F(Located, staysOnItsPlaceAsACopyOfALocalGridWithAScaleFactor) {
+  const KvDbGeoDataPtr location = KvDbGeoData::createObject(), copy = locate(database);
+  fill(location);
+  (void)location->setScaleEstimationMethod(KvDbGeoData::kScaleEstMethodUserDefined);
+  (void)location->updateTransformationMatrix();
+  copy->copyFrom(location);
+  EXPECT_EQ(copy->getMatrixToLLA(), location->getMatrixToLLA());
+  EXPECT_EQ(copy->blockTableRecordId(), database->getModelSpaceId());
 }
 
 TEST_F(Located, readsTheOldFormOfOtherPrograms) {

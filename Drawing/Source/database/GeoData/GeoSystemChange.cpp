@@ -203,10 +203,15 @@ void KvDbGeoData::copyFrom(const KvRxObject* source) {
   impl->m_upDirection = from.m_upDirection;
   impl->m_northDirection = from.m_northDirection;
   impl->m_referencePoint = from.m_referencePoint;
-  impl->m_doSeaLevelCorrection = from.m_doSeaLevelCorrection;
   impl->m_scaleEstimationMethod = from.m_scaleEstimationMethod;
+  impl->m_scaleFactor = from.m_scaleFactor;
+  impl->m_doSeaLevelCorrection = from.m_doSeaLevelCorrection;
+  impl->m_seaLevelElevation = from.m_seaLevelElevation;
   impl->m_coordinateProjectionRadius = from.m_coordinateProjectionRadius;
   impl->m_geoRSSTag = from.m_geoRSSTag;
+  impl->m_observationFrom = from.m_observationFrom;
+  impl->m_observationTo = from.m_observationTo;
+  impl->m_observationCoverage = from.m_observationCoverage;
   impl->m_mesh = from.m_mesh;
   (void)impl->buildGeoTransformations();
 }
