@@ -20,10 +20,11 @@ KvTraceFunc kvSetTraceFunc(KvTraceFunc);
 #define KV_REFUSE() KvAssert("Invalid Execution.", __FILE__, __LINE__, "KVERR")
 
 // These report only the first failure in the process.
-#define KV_ASSERT_TEXT_ONCE(cond, text)                                                                                \
+#define KV_REPORT_ONCE(cond, text, group)                                                                              \
   do {                                                                                                                 \
     static std::atomic_flag reported = ATOMIC_FLAG_INIT;                                                               \
-    if (!(cond) && !reported.test_and_set()) KvAssert(text, __FILE__, __LINE__);                                       \
+    if (!(cond) && !reported.test_and_set()) KvAssert(text, __FILE__, __LINE__, group);                                \
   } while (false)
+#define KV_ASSERT_TEXT_ONCE(cond, text) KV_REPORT_ONCE(cond, text, nullptr)
 #define KV_ASSERT_ONCE(cond) KV_ASSERT_TEXT_ONCE(cond, #cond)
 #define KV_FAIL_ONCE() KV_ASSERT_TEXT_ONCE(false, "Invalid Execution.")

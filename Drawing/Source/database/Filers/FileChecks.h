@@ -7,10 +7,6 @@
 #define KV_CHECK_FILE(cond) ((cond) ? (void)0 : KvAssert(#cond, __FILE__, __LINE__, "KVERR"))
 
 // These report only the first failure in the process.
-#define KV_CHECK_FILE_TEXT_ONCE(cond, text)                                                                            \
-  do {                                                                                                                 \
-    static std::atomic_flag reported = ATOMIC_FLAG_INIT;                                                               \
-    if (!(cond) && !reported.test_and_set()) KvAssert(text, __FILE__, __LINE__, "KVERR");                              \
-  } while (false)
+#define KV_CHECK_FILE_TEXT_ONCE(cond, text) KV_REPORT_ONCE(cond, text, "KVERR")
 #define KV_CHECK_FILE_ONCE(cond) KV_CHECK_FILE_TEXT_ONCE(cond, #cond)
 #define KV_REPORT_FILE_ONCE() KV_CHECK_FILE_TEXT_ONCE(false, "Invalid Execution.")
