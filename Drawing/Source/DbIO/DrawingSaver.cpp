@@ -25,13 +25,16 @@
 #include "DbHostAppServices.h"
 #include "DbLongTransaction.h"
 #include "DbObjectName.h"
+#include "DbRegAppTable.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbSummaryInfo.h"
+#include "DbSymUtl.h"
 #include "DbSymbolTableRecord.h"
 #include "Entities/DbEntityImpl.h"
 #include "DwgProxyFiler.h"
 #include "FileEvents.h"
+#include "Files/IdsInFiles.h"
 #include "Files/SummaryRecord.h"
 #include "Gi/KvGiVariant.h"
 #include "Gs/KvGsDevice.h"
@@ -48,10 +51,12 @@
 #include "Paging/DbPager.h"
 #include "DbSymbolTable.h"
 #include "Tables/RecordConversion.h"
+#include "Tables/StandIns.h"
 #include "Undo/AllOrNothing.h"
 #include "XRef/XrefSteps.h"
 #include "DbAnnotationScale.h"
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <typeinfo>
 #include <unordered_set>
@@ -405,9 +410,22 @@ void KvDrawingSaver::warnOfKind(const KvDbObject* object) {
     kvdbHostOf(database()).warning(kvdbHostOf(database()).formatMessage(msgKindLeftOutOfFile, kind));
 }
 
+// Whether the file refers to another record with the same name instead. Some programs list records twice; only the
+// first one is in the table.
+static bool hasNamesake(const KvDbObject* object, const KvDbDatabase* drawing) {
+  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
+  const KvString name = record.isNull() ? KvString() : record->getName();
+  if (name.isEmpty()) return false;
+  const KvDbObjectId other = record->isKindOf(KvDbRegAppTableRecord::desc())
+                                 ? KvDbSymUtil::getRegAppId(name, drawing) // extended data only has the name
+                                 : kvdbStandInFor(record->objectId(), drawing, std::not_fn(kvdbIsInFile));
+  return other != record->objectId() && KvDbSymUtil::getSymbolName(other).iCompare(name) == 0;
+}
+
 bool KvDrawingSaver::isImplied(const KvDbObject* object) const {
   const KvDbObjectId vxTable = database()->getVXTableId();
   if (!vxTable.isNull() && (object->objectId() == vxTable || object->ownerId() == vxTable)) return true;
+  if (hasNamesake(object, database())) return true;
   if (object->isKindOf(KvDbLongTransaction::desc())) return true; // saving during an edit has its own warning
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object->ownerId().openObject());
   // A text may replace the contents of a missing xref.

@@ -43,7 +43,8 @@ protected:
   [[noreturn]] void rethrowNaming(const KvDbObjectId& id) const;
   // For a proxy, returns the class that it represents.
   static KvRxClass* filedClassOf(const KvDbObject* object);
-  // Returns true for objects that a reader recreates. No warning is needed if they are missing in the file.
+  // Returns true for objects that a reader recreates, and for records whose place another one takes. No warning is
+  // needed if they are missing in the file.
   virtual bool isImplied(const KvDbObject* object) const;
 
 private:

@@ -1,8 +1,11 @@
 // The frame of a save: it changes nothing, tells what it leaves out, and fails without harm.
+#include "DbDimStyleTable.h"
 #include "DbLine.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbMlineStyle.h"
+#include "DbRegAppTable.h"
 #include "DbSymUtl.h"
+#include "DbTextStyleTableRecord.h"
 #include "DrawingWithEverything.h"
 #include "KvRxSystemServices.h"
 #include "RxEvent.h"
@@ -134,6 +137,33 @@ TEST_F(DxfSaving, tellsNothingWhereNothingIsLost) {
   openAs<KvDbMlineStyle>(old->getCMLSTYLE())->setDescription(L"mine");
   fileOf(old, {KvDb::kDxf, KvDb::vAC12});
   EXPECT_EQ(warnings(), "Objects of the class AcDbMlineStyle have no place in the file, and were left out\n");
+}
+
+// The second record stays in memory, since others refer to it. In a file, they refer to the first one.
+TEST_F(DxfSaving, andInDwgFilesTellsOfRecordsThatWereListedTwiceOnlyIfTheFirstIsGone) {
+  KvDbObjectId first, second;
+  for (const auto& [name, id] : {std::pair(L"First", &first), std::pair(L"Second", &second)}) {
+    *id = addRecord<KvDbTextStyleTableRecord>(database->getTextStyleTableId(), name);
+    addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), name);
+    addRecord<KvDbRegAppTableRecord>(database->getRegAppTableId(), name);
+  }
+  openAs<KvDbDimStyleTableRecord>(database->getDimStyleStandardId())->setDimtxsty(second);
+  std::string text = fileOf(database, {KvDb::kDxf});
+  for (size_t at; (at = text.find("\r\nSecond\r\n")) != text.npos;) text.replace(at + 2, 6, "First");
+  const KvDbDatabasePtr drawing = read(text);
+  const std::string told = warnings();
+  EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 3) << told;
+  const auto expect = [&](const KvString& style, const std::string& lost) {
+    for (const KvDb::SaveType type : {KvDb::kDxf, KvDb::kDwg}) {
+      const KvDbDatabasePtr saved = throughFile(drawing, {type});
+      const auto dimensions = openAs<KvDbDimStyleTableRecord>(saved->getDimStyleStandardId());
+      EXPECT_EQ(KvDbSymUtil::getSymbolName(dimensions->dimtxsty()), style);
+      EXPECT_EQ(warnings(), lost);
+    }
+  };
+  expect(L"First", "");
+  EXPECT_EQ(openAs(drawing->getKvDbObjectId(first.getHandle()))->erase(), eOk);
+  expect(L"Standard", "Objects of the class AcDbTextStyleTableRecord have no place in the file, and were left out\n");
 }
 
 TEST_F(DxfSaving, andInDwgFilesTellsOnceOfEachKindOfValueThatTheVersionLacks) {
