@@ -111,8 +111,9 @@ KvDbHandle KvDxfFileLoader::handleOfRecord(const KvDbObject* object) const {
 }
 
 // In files up to AC1009, nothing refers to handles, and some programs give the vertices that of their polyline.
-void KvDxfFileLoader::reportSharedHandle(const KvDbHandle& handle) {
-  const KvError error = errorHere(L"the handle " + handle.ascii() + L" is used twice");
+void KvDxfFileLoader::reportSharedHandle(const KvDbObjectId& id) {
+  m_sharedIds.insert(id);
+  const KvError error = errorHere(L"the handle " + id.getHandle().ascii() + L" is used twice");
   const bool isHarmless = !m_outline.version.empty() && database()->originalFileVersion() <= KvDb::vAC12;
   if (!isHarmless)
     damaged(error);
@@ -126,7 +127,7 @@ KvDbObjectPtr KvDxfFileLoader::createObject(KvRxClass* cls) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const KvDbHandle handle = handleOfRecord(object);
   KvDbObjectId id = handle.isNull() ? KvDbObjectId() : database()->getKvDbObjectId(handle, true);
-  if (id.isValid()) reportSharedHandle(handle);
+  if (id.isValid()) reportSharedHandle(id);
   if (id.isNull() || id.isValid()) id = database()->getKvDbObjectId(database()->handseed(), true);
   if (impl->isAProxy() && impl->getProxyStuff()->representedClass.isNull()) findWrappedClass(*impl->getProxyStuff());
   bind(object, id);

@@ -84,6 +84,7 @@ private:
   std::map<KvUInt64, KvString> keysInText() const;                         // by the handles of the entries
   EntriesByOwner entriesByOwner() const;
   KvDbObjectId missingRoot(const EntriesByOwner& entries);
+  void dropWrongOwners() const;
   void dropListed(EntriesByOwner& entriesByOwner) const;
   void replaceDictionary(const KvDbObjectId& id);
   bool restoreHandle(KvDbObjectId& id, const KvDbObjectId& former);
@@ -99,7 +100,7 @@ private:
   template<class Step> void repeat(Step step);
   KvRxClass* classOfRecord(); // the class of the object whose name has just been read
   KvDbHandle handleOfRecord(const KvDbObject* object) const;
-  void reportSharedHandle(const KvDbHandle& handle);
+  void reportSharedHandle(const KvDbObjectId& id);
   KvDbObjectPtr createObject(KvRxClass* cls); // with the handle of the object whose name has just been read
   KvDb::DwgVersion formOf(const KvDbObject* object) const; // the version that determines the groups of the object
   bool readFields(KvDbObject* object);                     // false if the object has erased itself
@@ -136,6 +137,7 @@ private:
   int m_nextPaperSpace = 0; // the number of the next name to be tried
   // --- in a recovery
   std::vector<KvDbObjectId> m_newDictionaries;
+  std::unordered_set<KvDbStub*> m_sharedIds; // whose handle several objects have
   KvDbObjectId m_blockWithoutBegin; // for the entities that are being read; null if they have not lost its beginning
   bool m_isAfterDamage = false, m_isBetweenBlocks = false;
 };

@@ -3,9 +3,11 @@
 #include "DxfLoader.h"
 
 #include "../LostEntries.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbObjectName.h"
 #include "DbPlaceHolder.h"
+#include "DbRoot/KvHandleTree.h"
 #include "Dictionaries/DbDictionaryImpl.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "Objects/ReferenceCheck.h"
@@ -160,6 +162,36 @@ void KvDxfFileLoader::restoreHandles() {
         if (restoreHandle(id, former)) break;
 }
 
+// Returns the ids of all entries of dictionaries, and of all extension dictionaries.
+static std::unordered_set<KvDbStub*> listedIds(const KvDbDatabase* drawing) {
+  std::unordered_set<KvDbStub*> listed;
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing)->handleTree()); !it.done(); it.next()) {
+    const KvDbObjectPtr object = KvDbObjectId(it.getCurrentObjectId()).openObject();
+    if (object.isNull()) continue;
+    listed.insert(object->extensionDictionary());
+    if (const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(object); !dictionary.isNull())
+      for (KvDbDictionaryIterator& entry : *dictionary) listed.insert(entry.objectId());
+  }
+  return listed;
+}
+
+// If a dictionary is listed, but not by its owner, the damage has changed its owner, and adoptOrphans finds the right
+// one. But if another object has the same handle, that may be the one that is listed.
+void KvDxfFileLoader::dropWrongOwners() const {
+  std::vector<KvDbObjectId> unlisted; // by their owner
+  for (const KvDbObjectId& id : m_nonGraphical)
+    if (const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject());
+        !dictionary.isNull() && hasWrongHandle(dictionary) && !m_sharedIds.contains(id))
+      unlisted.push_back(id);
+  if (unlisted.empty()) return;
+  const std::unordered_set<KvDbStub*> listed = listedIds(database());
+  for (const KvDbObjectId& id : unlisted) {
+    if (!listed.contains(id)) continue;
+    damaged(KvError(eInvalidOwner), kvDbGetObjectIdName(id), msgCorrected);
+    id->setOwnerId(KvDbObjectId());
+  }
+}
+
 // Gives the entries back to the dictionaries that have lost them, and replaces lost dictionaries.
 void KvDxfFileLoader::recoverDictionaries() {
   const KvDbKnownOwners known; // many dictionaries may name the same owner
@@ -167,6 +199,7 @@ void KvDxfFileLoader::recoverDictionaries() {
   EntriesByOwner lost = entriesByOwner();
   const KvDbObjectId lostRoot = missingRoot(lost);
   KvDbHardOwnershipId& root = KvDbDrawingDictionaries::of(database()).namedObjectsDictionaryId();
+  dropWrongOwners();
   dropListed(lost);
   for (const auto& [owner, entries] : lost) {
     const KvDbObjectId id = database()->getKvDbObjectId(owner);

@@ -626,6 +626,8 @@ TEST_F(DxfFiles, keepWhatADictionaryContainsWhenMoreThanItsHandleIsWrongInARecov
   model->getSortentsTable()->moveToTop({line});
   const auto dictionary = openAs<KvDbDictionary>(model->extensionDictionary());
   const KvDbObjectId note = dictionary->setAt(L"Note", KvDbXrecord::createObject());
+  const KvDbObjectId later =
+      openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(L"Later", KvDbDictionary::createObject());
   const auto hex = [](const KvDbObjectId& id) { return id.getHandle().ascii().toUtf8(); };
   const std::string own = "5 " + hex(dictionary->objectId()) + "|", named = "330 " + own.substr(2);
   const std::string entry = "5 " + hex(note) + "|102 {ACAD_REACTORS|" + named + "102 }|";
@@ -633,15 +635,44 @@ TEST_F(DxfFiles, keepWhatADictionaryContainsWhenMoreThanItsHandleIsWrongInARecov
   const std::pair<std::string, std::string> cases[] = {
       {own + "330 " + hex(model->objectId()) + "|", own + "330 " + hex(database->getLayerZeroId()) + "|"}, // its owner
       {entry + named, entry + "330 FFF1|"}}; // the owner of an entry
-  for (const auto& [groups, damaged] : cases) {
-    SCOPED_TRACE(damaged);
-    std::string text = file;
-    for (const auto& [from, to] : {std::pair(groups, damaged), std::pair(own, std::string("5 FFF0|"))})
-      text.replace(text.find(dxf(from), text.find("\r\nOBJECTS")), dxf(from).size(), dxf(to));
-    const KvDbDatabasePtr drawing = services.recoverFile(streamOf(text).get());
-    const KvDbBlockTableRecordPtr block = drawing->getModelSpaceId().safeOpenObject();
-    EXPECT_FALSE(block->getSortentsTable(false).isNull());
-    EXPECT_TRUE(KvDbDictionaryPtr(block->extensionDictionary().safeOpenObject())->has(L"Note"));
+  for (const auto& [groups, damaged] : cases)
+    for (const std::string& handle : {std::string("FFF0"), hex(later)}) {
+      SCOPED_TRACE(damaged + handle);
+      std::string text = file;
+      for (const auto& [from, to] : {std::pair(groups, damaged), std::pair(own, "5 " + handle + "|")})
+        text.replace(text.find(dxf(from), text.find("\r\nOBJECTS")), dxf(from).size(), dxf(to));
+      const KvDbDatabasePtr drawing = services.recoverFile(streamOf(text).get());
+      const KvDbBlockTableRecordPtr block = drawing->getModelSpaceId().safeOpenObject();
+      EXPECT_FALSE(block->getSortentsTable(false).isNull());
+      EXPECT_TRUE(KvDbDictionaryPtr(block->extensionDictionary().safeOpenObject())->has(L"Note"));
+    }
+}
+
+TEST_F(DxfFiles, keepWhatADictionaryContainsWhenItsOwnerAndThatOfAnEntryAreWrongInARecovery) {
+  const KvDbBlockTableRecordPtr model = openAs<KvDbBlockTableRecord>(database->getModelSpaceId());
+  const KvDbObjectId line = model->appendKvDbEntity(KvDbLine::createObject());
+  model->getSortentsTable()->moveToTop({line});
+  const std::string file = fileOf(database, {KvDb::kDxf});
+  const KvDbDatabasePtr sound = read(file);
+  const auto hex = [](const KvDbObjectId& id) { return id.getHandle().ascii().toUtf8(); };
+  const auto giveTo = [&](std::string& text, const KvDbObjectId& object, const std::string& owner) {
+    const size_t begin = text.find(dxf("5 " + hex(object) + "|"), text.find("\r\nOBJECTS"));
+    const std::string right = dxf("330 " + hex(object->ownerId()) + "|");
+    text.replace(text.rfind(right, text.find("\r\n100\r\n", begin)), right.size(), dxf("330 " + owner + "|"));
+  };
+  for (const KvDbObjectId& id : {model->extensionDictionary(), database->getLayoutDictionaryId(false)}) {
+    const KvDbObjectId entry = openAs<KvDbDictionary>(id)->newIterator()->objectId();
+    for (const KvDbObjectId& wrong : {line, database->getLayerZeroId(), entry}) {
+      SCOPED_TRACE(hex(id) + " " + hex(wrong));
+      std::string text = file;
+      giveTo(text, id, hex(wrong));
+      giveTo(text, entry, "FFF0");
+      const KvDbDatabasePtr drawing = services.recoverFile(streamOf(text).get());
+      EXPECT_TRUE(sameDrawings(sound, drawing));
+      KvDbAuditInfo audit;
+      drawing->auditDatabase(&audit);
+      EXPECT_EQ(audit.numErrors(), 0);
+    }
   }
 }
 
