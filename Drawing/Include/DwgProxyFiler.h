@@ -22,7 +22,7 @@ struct KvProxyStuff {
   KvBitBinaryData strings; // empty if the texts are part of `data`
   KvArray<KvDbTypedId> ids;
   // Nonzero if the object already was a proxy in the file that it was read from: the version of that file. The data can
-  // be written unchanged to files of this version, whatever dwgVersion is.
+  // be written unchanged to files of this version, whatever dwgVersion is, and to newer ones unless it is an entity.
   KvInt16 proxyFileVersion = 0;
   bool hasDxfGroups = false; // true: the data of that proxy are the groups of a DXF file
 };

@@ -30,8 +30,12 @@ public:
 
   bool fitsFile(KvDb::SaveType type, KvDb::DwgVersion version) const override {
     if (original().isNull() || (type != KvDb::kDwg && original()->dxfName().isEmpty())) return false;
-    return Base::fitsFile(type, version) ||
-           (type == KvDb::kDxf && !this->isEntity() && kvdbCanBeWrapped(*this->m_stuff, version));
+    const bool fitsUnchanged = Base::fitsFile(type, version);
+    if (fitsUnchanged || this->isEntity()) return fitsUnchanged;
+    const KvProxyStuff& stuff = *this->m_stuff;
+    if (type == KvDb::kDxf) return kvdbCanBeWrapped(stuff, version);
+    // DWG files state the version of the data only if these are wrapped
+    return stuff.format == KvDb::kDwg && stuff.proxyFileVersion && version >= stuff.proxyFileVersion;
   }
   KvRxClass* saveAsClass(KvRxClass* cls) const override {
     return isWrappedInDxf(*this->m_stuff) ? cls : original().get();
@@ -42,10 +46,19 @@ public:
     const bool isKnown = !original().isNull() && kvdbClassByName(original()->name());
     if (isKnown && kvdbIOModule()->resurrect(object) == eOk) return;
     Base::composeForLoad(object, type, version, auditInfo);
-    if (this->isEntity()) kvdbFindNamedRecords(this->database(), *this->m_stuff);
+    if (this->isEntity())
+      kvdbFindNamedRecords(this->database(), *this->m_stuff);
+    else
+      unwrap();
   }
 
 private:
+  // Afterwards, the data also fit DWG files. Those of AC1018 have no place for separate texts.
+  void unwrap() {
+    if (this->m_stuff->format != KvDb::kDxf || !this->m_stuff->proxyFileVersion) return;
+    const std::optional<KvProxyStuff> bits = kvdbUnwrapped(*this->m_stuff);
+    if (bits && (bits->strings.isEmpty() || bits->proxyFileVersion > KvDb::vAC18)) this->m_stuff = bits;
+  }
   const KvSmartPtr<KvRxClass>& original() const { return this->m_stuff->representedClass; }
 };
 

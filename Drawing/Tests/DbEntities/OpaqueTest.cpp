@@ -17,17 +17,6 @@
 
 namespace {
 
-// In these tests, a file is written in one line: "/" means a line end, and codes are not padded.
-std::string dxfText(std::string line) {
-  std::replace(line.begin(), line.end(), '/', '\n');
-  return line;
-}
-std::string asLine(const std::string& file) {
-  std::string line;
-  for (const char c : file)
-    if (c != '\r' && (c != ' ' || (!line.empty() && line.back() != '/'))) line += c == '\n' ? '/' : c;
-  return line;
-}
 std::string dxfWith(const char* version, const std::string& entities, const std::string& objects = "") {
   return dxfText(std::string("0/SECTION/2/HEADER/9/$ACADVER/1/") + version + "/0/ENDSEC/0/SECTION/2/ENTITIES/" +
                  entities + "0/ENDSEC/0/SECTION/2/OBJECTS/" + objects + "0/ENDSEC/0/EOF/");
@@ -176,8 +165,11 @@ TEST_F(Opaque, DecideTheVersionOfADwgFileUnlessOneIsNamed) {
     Versions styles;      // of inserted styles that each drawing has
     Transparency line;
     KvDb::DwgVersion expected;
+    Versions wrapped = {}; // of inserted objects that also fit newer files
   } cases[] = {
       {kNew, {}, {}, {}, kOpaque, kNewest},
+      {kNew, {}, {kLate}, {}, kOpaque, kLate, {kMiddle}},
+      {kLate, {}, {kMiddle}, {}, kOpaque, kMiddle, {kOld}},
       {kNew, {}, {}, {kLate}, kOpaque, kNewest},
       {kNew, {}, {kLate}, {kNewest}, kOpaque, kLate},
       {kNew, {}, {kLate, kMiddle, kMiddle}, {}, kOpaque, kMiddle},
@@ -212,6 +204,14 @@ TEST_F(Opaque, DecideTheVersionOfADwgFileUnlessOneIsNamed) {
       styles->setAt(L"Cells", cells);
       for (const KvChar* cls : {L"AcDbTableStyle", L"AcDbSectionViewStyle"})
         styles->setAt(cls, fromDwg<KvDbObject>(cls, version));
+    }
+    for (const KvDb::DwgVersion version : each.wrapped) {
+      const auto wrapped = fromDwg<KvDbObject>(L"AcDbProxyObject", version);
+      const KvSmartPtr<KvProxyClass> order = KvProxyClass::createObject();
+      order->setName(L"Order");
+      stuffOf(wrapped).representedClass = order.get();
+      stuffOf(wrapped).proxyFileVersion = static_cast<KvInt16>(version);
+      addNamed(L"Order", wrapped);
     }
     const KvDbEntityPtr line = kvdbClassByName(L"AcDbLine")->create();
     addEntity(line);

@@ -8,6 +8,7 @@
 #include "DbDxfFiler.h"
 #include "DbIdMapping.h"
 #include "DbLine.h"
+#include "DbScale.h"
 #include "DbSymUtl.h"
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
@@ -274,6 +275,89 @@ TEST_F(Proxies, WrappedInDwgAreWrittenBackSoAndComeToLifeWhenTheyAreRead) {
     const KvSmartPtr<Order> order = openAs<Order>(named(database, L"Order"), KvDb::kForRead);
     EXPECT_EQ(order->text, L"Eiche ge\u00F6lt");
     EXPECT_FALSE(order->isWriteEnabled() || order->xData().isNull() || order->extensionDictionary().isNull());
+  }
+}
+
+TEST_F(Proxies, OfObjectsComeThroughEachFormatInNewerVersions) {
+  const KvDbWriteOptions oldDxf{KvDb::kDxf, KvDb::vAC15}, dxf{KvDb::kDxf, KvDb::vAC24}, newDxf{KvDb::kDxf, KvDb::vAC32},
+      oldDwg{KvDb::kDwg, KvDb::vAC15}, dwg{KvDb::kDwg, KvDb::vAC24}, newDwg{KvDb::kDwg, KvDb::vAC32};
+  const struct {
+    std::vector<KvDbWriteOptions> files; // beginning with that of the application
+    bool isLost;                         // in the last one
+  } cases[] = {{{oldDwg, oldDxf, oldDwg, oldDxf, oldDwg, oldDxf, dwg, newDxf, newDwg}, false},
+               {{dwg, dxf, dwg, dxf, dwg, newDxf, newDwg, newDwg, newDxf}, false},
+               {{newDwg, newDxf, newDwg, newDxf}, false},
+               {{dwg, newDwg}, true}, // nothing would state the version of the data
+               {{dwg, oldDxf}, true},
+               {{dwg, newDxf, dwg}, true},
+               {{dwg, dxf, newDwg, dxf}, true}};
+  for (const auto& [files, isLost] : cases) {
+    SCOPED_TRACE(&files - &cases[0].files);
+    database = read(fileOfApplication(files[0]));
+    warningsOf(L"Order");
+    for (size_t i = 1; i < files.size(); ++i) {
+      EXPECT_EQ(warningsOf(L"Order"), 0) << i;
+      database = throughFile(database, files[i]);
+    }
+    EXPECT_EQ(warningsOf(L"Order"), isLost);
+    EXPECT_EQ(named(database, L"Order").isNull(), isLost);
+    if (isLost) continue;
+    loadApplication();
+    const KvDbObjectId id = named(database, L"Order");
+    EXPECT_EQ(kvdbResurrectMeNow(id), eOk);
+    const KvSmartPtr<Order> order = openAs<Order>(id);
+    EXPECT_EQ(order->text, L"Eiche ge\u00F6lt");
+    EXPECT_EQ(order->place, KvGePoint3d(0.1, 2, 3));
+    EXPECT_EQ(openAs(order->owned)->ownerId(), id);
+  }
+}
+
+// A DXF file as other programs write it, in one line, with a wrapped object of that class: a scale with the name "1:1".
+std::string lineWithWrapped(const std::string& className) {
+  return "0/SECTION/2/HEADER/9/$ACADVER/1/AC1021/0/ENDSEC/0/SECTION/2/CLASSES/0/CLASS/1/RATIO/2/" + className +
+         "/3/Drawing Office/90/0/91/1/280/0/281/0/0/ENDSEC/0/SECTION/2/OBJECTS/0/DICTIONARY/5/A/330/0/"
+         "100/AcDbDictionary/3/Order/350/B/3/Note/350/C/0/ACAD_PROXY_OBJECT/5/B/330/A/100/AcDbProxyObject/"
+         "90/499/91/500/95/3276827/70/0/96/58/311/40CC400E800C400C/93/7/310/96/94/0/"
+         "0/XRECORD/5/C/330/A/100/AcDbXrecord/0/ENDSEC/0/EOF/";
+}
+std::string replaced(std::string line, const std::string& from, const std::string& to) {
+  return line.replace(line.find(from), from.size(), to);
+}
+std::string wrappedIn(const std::string& line) { // the groups from the version on
+  const size_t start = line.find("/95/3276827/");
+  return line.substr(start, line.find("/94/0/", start) - start);
+}
+
+TEST_F(Proxies, WrappedInDxfHaveTheirTextsApart) {
+  database = read(dxfText(lineWithWrapped("AcDbScale")));
+  EXPECT_EQ(openAs<KvDbScale>(named(database, L"Order"))->scaleName(), L"1:1");
+  const std::string line = lineWithWrapped("Ratio");
+  EXPECT_EQ(wrappedIn(asLine(fileOf(read(dxfText(line)), {KvDb::kDxf, KvDb::vAC21}))), wrappedIn(line));
+}
+
+TEST_F(Proxies, WrappedInDxfStayInDwgIfTheirClassCannotReadThem) {
+  const std::string line = replaced(lineWithWrapped("AcDbScale"), "96/58/311/40CC400E800C400C/", "96/0/");
+  database = throughFile(read(dxfText(line)), {KvDb::kDwg});
+  EXPECT_EQ(openAs<KvDbProxyObject>(named(database, L"Order"))->originalClass()->name(), L"AcDbScale");
+}
+
+TEST_F(Proxies, WrappedInDxfKeepTheirGroupsIfTheseAreDamaged) {
+  const std::pair<const char*, const char*> damages[] = {
+      {"/96/58/", "/96/65/"},   {"/96/58/", "/96/99999999999999999999/"},
+      {"/96/58/", "/"},         {"400C/93/", "400/93/"},
+      {"400C/93/", "400X/93/"}, {"/93/7/", "/93/9/"},
+      {"/93/7/", "/"},          {"/70/0/", "/70/1/"},
+      {"AC1021", "AC1018"}, // such a file has no texts apart
+  };
+  for (const auto& [from, to] : damages) {
+    SCOPED_TRACE(to);
+    const std::string line = replaced(lineWithWrapped("Ratio"), from, to);
+    database = read(dxfText(line));
+    EXPECT_EQ(wrappedIn(asLine(fileOf(database, {KvDb::kDxf, KvDb::vAC21}))), wrappedIn(line));
+    EXPECT_EQ(warningsOf(L"Ratio"), 0);
+    const KvDbDatabasePtr dwg = throughFile(database, {KvDb::kDwg});
+    EXPECT_EQ(warningsOf(L"Ratio"), 1);
+    EXPECT_FALSE(named(dwg, L"Note").isNull());
   }
 }
 

@@ -7,6 +7,19 @@
 #include "Files.h"
 #include "Objects/DbObjectImpl.h"
 #include "TestDrawing.h"
+#include <algorithm>
+
+// In these tests, a file is written in one line: "/" means a line end, and codes are not padded.
+inline std::string dxfText(std::string line) {
+  std::replace(line.begin(), line.end(), '/', '\n');
+  return line;
+}
+inline std::string asLine(const std::string& file) {
+  std::string line;
+  for (const char c : file)
+    if (c != '\r' && (c != ' ' || (!line.empty() && line.back() != '/'))) line += c == '\n' ? '/' : c;
+  return line;
+}
 
 class UnreadTest : public TestDrawing {
 protected:

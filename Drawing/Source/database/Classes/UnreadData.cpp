@@ -250,7 +250,8 @@ std::vector<KvUnreadGroup> kvdbUnreadGroupsFor(const KvDbDxfFiler* filer, const 
 
 namespace {
 
-constexpr int kVersionCode = 95, kIsTextCode = 70, kNumBitsCode = 93, kBytesCode = 310, kEndOfIdsCode = 94;
+constexpr int kVersionCode = 95, kIsTextCode = 70, kNumTextBitsCode = 96, kTextBytesCode = 311, kNumBitsCode = 93,
+              kBytesCode = 310, kEndOfIdsCode = 94;
 
 bool appendHexBytes(KvString digits, KvBinaryData& bytes) {
   digits.trimLeft().trimRight();
@@ -261,11 +262,23 @@ bool appendHexBytes(KvString digits, KvBinaryData& bytes) {
   return true;
 }
 
+// Sets the size that the groups state. Returns false if there is none, or if they contain fewer bits.
+bool setStatedSize(const std::optional<KvUInt64>& numBits, KvBitBinaryData& bits) {
+  if (!numBits || *numBits > bits.bitSize()) return false;
+  bits.setBitSize(*numBits);
+  return true;
+}
+
+void wrBitGroups(KvDbDxfFiler* filer, int numBitsCode, int bytesCode, const KvBitBinaryData& bits) {
+  filer->wrUInt32(numBitsCode, static_cast<KvUInt32>(bits.bitSize()));
+  if (!bits.isEmpty()) filer->wrBinaryChunk(bytesCode, bits);
+}
+
 } // namespace
 
+// The groups state the version of the data.
 bool kvdbCanBeWrapped(const KvProxyStuff& stuff, KvDb::DwgVersion version) {
-  return version > KvDb::vAC12 && kvdbUnreadFitsFile(stuff, KvDb::kDwg, version) && stuff.strings.isEmpty() &&
-         !stuff.hasDxfGroups;
+  return version > KvDb::vAC12 && stuff.format == KvDb::kDwg && version >= fileVersionOf(stuff) && !stuff.hasDxfGroups;
 }
 
 void kvdbDxfOutWrapped(KvDbDxfFiler* filer, const KvProxyStuff& stuff) {
@@ -282,8 +295,8 @@ void kvdbDxfOutWrapped(KvDbDxfFiler* filer, const KvProxyStuff& stuff) {
   filer->wrUInt32(kWrappedClassCode, number);
   filer->wrUInt32(kVersionCode, KvUInt16(stuff.dwgVersion) | KvUInt32(KvUInt16(stuff.maintRelease)) << 16);
   filer->wrInt16(kIsTextCode, 0);
-  filer->wrUInt32(kNumBitsCode, static_cast<KvUInt32>(stuff.data.bitSize()));
-  if (!stuff.data.isEmpty()) filer->wrBinaryChunk(kBytesCode, stuff.data);
+  if (filer->dwgVersion() > KvDb::vAC18) wrBitGroups(filer, kNumTextBitsCode, kTextBytesCode, stuff.strings);
+  wrBitGroups(filer, kNumBitsCode, kBytesCode, stuff.data);
   for (const auto& [id, kind] : stuff.ids) filer->wrObjectId(kFirstReferenceCode + 10 * kind, id);
   filer->wrInt32(kEndOfIdsCode, 0);
 }
@@ -292,23 +305,26 @@ std::optional<KvProxyStuff> kvdbUnwrapped(const KvProxyStuff& groups) {
   KvProxyStuff bits;
   bits.representedClass = groups.representedClass;
   bits.ids = groups.ids;
+  bits.proxyFileVersion = groups.proxyFileVersion;
   // AC1014 has no group for the version
   bits.dwgVersion = groups.dwgVersion;
   bits.maintRelease = groups.maintRelease;
-  std::optional<KvUInt64> numBits;
+  std::optional<KvUInt64> numTextBits, numBits;
   for (const KvUnreadGroup& group : kvdbUnreadGroups(groups)) {
     const KvUInt64 number = std::wcstoull(group.text, nullptr, 10);
     if (group.code == kVersionCode) {
       bits.dwgVersion = static_cast<KvInt16>(number);
       bits.maintRelease = static_cast<KvInt16>(number >> 16);
     }
+    if (group.code == kNumTextBitsCode) numTextBits = number;
     if (group.code == kNumBitsCode) numBits = number;
     if (group.code == kIsTextCode && number != 0) return std::nullopt;
+    if (group.code == kTextBytesCode && !appendHexBytes(group.text, bits.strings)) return std::nullopt;
     if (group.code == kBytesCode && numBits && !appendHexBytes(group.text, bits.data)) return std::nullopt;
   }
-  if (bits.dwgVersion <= KvDb::vAC12 || bits.dwgVersion > KvDb::kDHL_CURRENT || !numBits ||
-      *numBits > bits.data.bitSize())
+  if (!numTextBits && bits.strings.isEmpty()) numTextBits = 0; // older files have no groups for texts
+  if (bits.dwgVersion <= KvDb::vAC12 || bits.dwgVersion > KvDb::kDHL_CURRENT ||
+      !setStatedSize(numTextBits, bits.strings) || !setStatedSize(numBits, bits.data))
     return std::nullopt;
-  bits.data.setBitSize(*numBits);
   return bits;
 }

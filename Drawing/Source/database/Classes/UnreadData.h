@@ -5,7 +5,10 @@
 // contain the data of a DWG object wrapped in groups, in an ACAD_PROXY_OBJECT or ACAD_PROXY_ENTITY:
 //
 //   90 498 or 499, 91 class number, 95 version, 70 0, [92 or 160 size of graphics, 310 ...],
-//   93 number of bits, 310 ..., ids, 94 0
+//   [from AC1021 on: 96 number of bits in the texts, 311 ...], 93 number of bits, 310 ..., ids, 94 0
+//
+// Wrapped objects are unwrapped when a file is read, unless their groups are damaged. Entities stay as they are, since
+// their form from AC1021 on is not known.
 #pragma once
 
 #include "DwgProxyFiler.h"

@@ -53,8 +53,13 @@ KvDb::DwgVersion kvdbVersionToSave(KvDbDatabase* drawing) {
   const bool areStylesEnough = hasFile && own != kWithoutTransparency;
   bool fitsOwn = false;
   std::map<KvDb::DwgVersion, size_t> entities; // how many fit into each version
-  const auto isUnread = [](KvDbObjectImpl* impl) { return impl->getProxyStuff() != nullptr; };
-  forEachObject(drawing, isUnread, [&](const KvDbObject* object) {
+  // Wrapped objects also fit newer files, so they count only if the file of the drawing has them.
+  const auto needsVersion = [&](KvDbObjectImpl* impl) {
+    const KvProxyStuff* stuff = impl->getProxyStuff();
+    const bool isWrapped = stuff && stuff->proxyFileVersion && !impl->isEntity();
+    return stuff && (!isWrapped || (hasFile && stuff->proxyFileVersion == own));
+  };
+  forEachObject(drawing, needsVersion, [&](const KvDbObject* object) {
     const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
     for (const KvDb::DwgVersion version : kvdbDwgVersions)
       if (impl->fitsFile(KvDb::kDwg, version)) {

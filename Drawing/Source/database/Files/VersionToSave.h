@@ -9,5 +9,6 @@ class KvDbDatabase;
 constexpr KvDb::DwgVersion kvdbDwgVersions[] = {KvDb::vAC32, KvDb::vAC27, KvDb::vAC24, KvDb::vAC18, KvDb::vAC15};
 
 // Returns the newest version, or an older one that can hold data of unknown format. Such data only fits into files of
-// the version from which it was read. What the file of the drawing holds counts more than what was inserted.
+// the version from which it was read, except for wrapped objects (see DbProxyObject.h). What the file of the drawing
+// holds counts more than what was inserted.
 KvDb::DwgVersion kvdbVersionToSave(KvDbDatabase* drawing);
