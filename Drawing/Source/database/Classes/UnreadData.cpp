@@ -5,6 +5,7 @@
 #include "DbFilerController.h"
 #include "DbSymUtl.h"
 #include "Files/IdsInFiles.h"
+#include "KvCaseMapping.h"
 #include "Objects/DbObjectImpl.h"
 #include "ProxyClass.h"
 #include <algorithm>
@@ -255,10 +256,12 @@ constexpr int kVersionCode = 95, kIsTextCode = 70, kNumTextBitsCode = 96, kTextB
 
 bool appendHexBytes(KvString digits, KvBinaryData& bytes) {
   digits.trimLeft().trimRight();
-  if (digits.getLength() % 2 != 0 || digits.c_str()[std::wcsspn(digits, L"0123456789ABCDEFabcdef")] != 0) return false;
-  const auto valueOf = [](KvChar digit) { return digit <= L'9' ? digit - L'0' : (digit | 0x20) - L'a' + 10; };
-  for (int i = 0; i < digits.getLength(); i += 2)
-    bytes.append(static_cast<KvUInt8>(valueOf(digits[i]) * 16 + valueOf(digits[i + 1])));
+  if (digits.getLength() % 2 != 0) return false;
+  for (const KvChar* next = digits.c_str(); *next; next += 2) {
+    const int high = kvHexDigit(next[0]), low = kvHexDigit(next[1]);
+    if (high < 0 || low < 0) return false;
+    bytes.append(static_cast<KvUInt8>(high * 16 + low));
+  }
   return true;
 }
 
