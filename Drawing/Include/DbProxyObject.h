@@ -1,17 +1,14 @@
 // Proxies represent objects in a drawing whose class is not registered. A proxy has the object's id, owner and extended
 // data and, for an entity, the common properties such as layer and colour. It keeps the remaining data as read from the
-// file, without interpreting them. The data fit only some files:
+// file, without interpreting them. Data from a DXF file fit DXF files that are not older, and data from a DWG file fit
+// DWG files of the same version. Saving to any other file omits the object and reports a warning to the application.
+// The same applies to entities that the library does not interpret, such as hatches and dimensions, although these are
+// not proxies but objects of their own classes. A proxy from a DXF file also owns the attributes or vertices that
+// follow it there, and refers to the block and the text style that its data name.
 //
-//   entities                 files of the same format and version; from a DXF file, also newer DXF files
-//   wrapped objects          DWG and DXF files that are not older than their own. Objects are wrapped if they already
-//                            were proxies in their file, and data from a DWG file always are in DXF files
-//   others from a DWG file   DWG files of the same version, and DXF files that are not older
-//   others from a DXF file   DXF files that are not older
-//
-// Saving to any other file omits the object and reports a warning to the application. What is said of entities also
-// applies to those that the library does not interpret, such as hatches and dimensions, although these are not proxies
-// but objects of their own classes. A proxy from a DXF file also owns the attributes or vertices that follow it there,
-// and refers to the block and the text style that its data name.
+// Objects that are not entities fit more files. Those from a DWG file also fit DXF files that are not older, where they
+// are wrapped. Wrapped objects fit all DWG and DXF files that are not older than their own. In DWG files, objects are
+// wrapped if they already were proxies in the program that saved the file.
 //
 // The two classes are implemented in the entity module. Transforming or exploding a proxy returns eNotImplemented, and
 // getGeomExtents returns eInvalidExtents. Erasing returns eCannotBeErased if the original class does not permit it,
