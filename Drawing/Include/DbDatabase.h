@@ -339,9 +339,10 @@ public:
   bool enqueuePaging(const KvDbObjectId& id); // makes the object a candidate, as closing it does
 
   // --- undo. The application calls startUndoRecord before each command; undo and redo then revert or repeat one such
-  // step. If undo or redo throws, the drawing and its undo history are unchanged. In a drawing for which
-  // startUndoRecord has never been called, each outermost transaction is a step. During a transaction, these functions
-  // do nothing, except for the queries, clearUndo and clearRedo.
+  // step. If undo or redo throws, the drawing and its undo history are unchanged, unless a reactor threw in undoEnded:
+  // then the step has been undone or redone. In a drawing for which startUndoRecord has never been called, each
+  // outermost transaction is a step. During a transaction, these functions do nothing, except for the queries,
+  // clearUndo and clearRedo.
   //
   // startUndoRecord ends redo, even if the command is cancelled afterwards. So call it only before commands that change
   // the drawing.

@@ -12,7 +12,8 @@ class KvGeMatrix3d;
 class KvDbBaseBlockPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbBaseBlockPE);
-  virtual bool hasChanged(const KvRxObject* block) const = 0; // references to it have been added since it was saved
+  // Whether references to the block have been added since it was opened. False again when it closes or is saved.
+  virtual bool hasChanged(const KvRxObject* block) const = 0;
   virtual bool isFromExternalReference(const KvRxObject* block) const = 0;
   virtual KvRxObject* xrefDatabase(const KvRxObject* block) const = 0; // null if the xref is not loaded
   virtual KvDbStub* getLayoutId(const KvRxObject* block) const = 0;    // null for an ordinary block

@@ -16,8 +16,8 @@ bool kvdbBelongsToDrawing(const KvDbObjectId& id);
 // the named-object dictionary, which belong to the drawing itself.
 bool kvdbIsListedByOwner(const KvDbObjectId& id);
 bool kvdbIsListedIn(const KvDbSymbolTable* table, const KvDbObjectId& record);
-// Audits ask about many objects of the same owner. While there is an object of this class, the two functions above
-// remember, for this thread, what they have read of a table or of an owner without a list.
+// Audits and the recovery of DXF files ask about many objects of the same owner. While an object of this class
+// exists, the two functions above remember, for this thread, what they read of a table or of an owner without a list.
 class KvDbKnownOwners {
 public:
   KvDbKnownOwners();

@@ -31,8 +31,8 @@ void kvdbUnlessRefused(KvDbDatabase* database, const KvDbWork& work);
 // then a refused list leaves its changes.
 void kvdbUnlessListRefused(const KvDbObject* object, const KvDbWork& read);
 
-// The same for changes in several databases, such as a drawing and its xref: all of them change, or none. If one of
-// them has an undo history, all have one afterwards, so that the changes can be undone together.
+// Like the first function, but for changes in several databases, such as a drawing and its xref: all of them change, or
+// none. If one of them has an undo history, all have one afterwards, so that the changes can be undone together.
 //
 //   kvdbAllOrNothing({host, reference}, [&] {
 //     ...
