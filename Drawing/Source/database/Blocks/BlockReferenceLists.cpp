@@ -107,8 +107,8 @@ void KvDbBlockTableRecordImpl::replayReference(KvDbBlockTableRecord* block, Undo
 bool KvDbBlockTableRecordImpl::verifyReferenceId(const KvDbObjectId& blockId, const KvDbObjectId& reference,
                                                  bool useSortedList) {
   if (blockId.isNull() || reference.isNull()) return false;
-  if (blockId.isErased()) removeReferenceIdFrom(blockId, reference);
-  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject());
+  // An erased block keeps its list: undo may restore the block, but not what changes here.
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject(KvDb::kForRead, true));
   if (block.isNull()) return false;
   Impl* impl = implOf<Impl>(block);
   const KvDbMTMutexAutoLock lock(&impl->m_references, impl->database());

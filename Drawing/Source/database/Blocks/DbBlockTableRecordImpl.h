@@ -81,7 +81,7 @@ public:
   static void removeReferenceIdFrom(const KvDbObjectId& blockId, const KvDbObjectId& reference);
   static void dropRemovedReferences(const KvDbObjectId& blockId); // the empty places at the end of the list
   // Adds the reference to the list unless it is there, without undo; for use after reading and in audits. Returns false
-  // if `blockId` does not refer to a block or the block is erased. If `useSortedList` is true, the list is sorted by
+  // if `blockId` does not refer to a block, which may be erased. If `useSortedList` is true, the list is sorted by
   // handle from now on, which makes many calls fast.
   static bool verifyReferenceId(const KvDbObjectId& blockId, const KvDbObjectId& reference, bool useSortedList);
   // Counts null and erased ids too. Loads the rest of a partially loaded drawing if the list is empty.

@@ -124,6 +124,21 @@ TEST_F(DwgPartial, aBlockKnowsItsReferencesBeforeTheyAreRead) {
   }
 }
 
+TEST_F(DwgPartial, aRestoredBlockStillKnowsReferencesThatWereReadWhileItWasErased) {
+  const KvDbDatabasePtr drawing = readPartially(file());
+  const KvDbObjectId former = in(drawing, door);
+  for (int i = 0; i < 2; ++i) {
+    drawing->startUndoRecord();
+    KvDbObjectIdArray users;
+    openAs<KvDbBlockTableRecord>(former, KvDb::kForRead)->getBlockReferenceIds(users);
+    EXPECT_EQ(users, KvDbObjectIdArray{in(drawing, entrance)});
+    EXPECT_EQ(openAs(former)->erase(), eOk);
+    const KvDbObjectId next = addRecord<KvDbBlockTableRecord>(drawing->getBlockTableId(), L"Gate");
+    for (const KvDbObjectId& id : users) openAs<KvDbBlockReference>(id)->setBlockTableRecord(next);
+    drawing->undo();
+  }
+}
+
 TEST_F(DwgPartial, readsNoEntityForAVisualStyle) {
   const auto setHaloGap = [](KvDbDatabase* drawing, KvInt16 value) {
     drawing->setSysVar(L"VSHALOGAP", KvResBuf::newRb(KvResBuf::kRtInt16, value));
