@@ -357,7 +357,10 @@ public:
   void clearUndo(); // an open transaction can still be aborted
   void clearRedo();
   void setUndoMark(); // adds a mark, as a step of its own; without an undo controller, to the next step
-  void undoBack();    // reverts all steps back to the last mark, or all steps if there is none
+  // Reverts all steps back to the last mark, or all steps if there is none. What reactors change in undoEnded is
+  // reverted together with the next step; after the last step it stays. Until undoBack returns, startUndoRecord,
+  // setUndoMark and blockUndoRecording do nothing.
+  void undoBack();
   bool hasUndoMark() const;
   int getUNDOMARKS() const;
   // All steps between begin = true and begin = false are reverted together. Without an undo controller, only the last

@@ -276,6 +276,77 @@ TEST_F(Undo, goesBackToAMarkAlsoIfOnlyOneStepIsKept) {
   EXPECT_FALSE(database->hasUndoMark());
 }
 
+TEST_F(Undo, goesBackToAMarkWhateverReactorsChangeAfterEachStep) {
+  struct Journal : KvStaticRxObject<KvDbDatabaseReactor> {
+    std::function<void()> write;
+    int calls = 0;
+    void undoEnded(const KvDbDatabase*, bool) override {
+      ++calls;
+      write();
+    }
+  } journal;
+  KvDbObjectId log;
+  const auto note = [&] { open(log)->addPoint(journal.calls); };
+  const auto inTransaction = [&](const std::function<void()>& change) {
+    database->startTransaction();
+    change();
+    database->endTransaction();
+  };
+  const std::function<void()> kWays[] = {
+      note, [&] { database->startUndoRecord(), note(), database->startUndoRecord(); },
+      [&] { database->setUndoMark(), note(), database->setUndoMark(); },
+      [&] { database->blockUndoRecording(true), note(); }, [&] { inTransaction(note), inTransaction(note); }};
+  for (const bool hasSteps : {false, true})
+    for (const auto& way : kWays) {
+      SCOPED_TRACE(std::to_string(&way - kWays) + (hasSteps ? " with steps" : ""));
+      createDrawing(100);
+      id = add(), log = add();
+      const auto run = [&](KvInt32 value) {
+        if (hasSteps) database->startUndoRecord();
+        inTransaction([&] { setColour(value); });
+      };
+      run(1);
+      database->setUndoMark();
+      for (const KvInt32 value : {2, 3, 4}) run(value);
+      journal.calls = 0;
+      journal.write = [&] { journal.calls > 9 ? database->clearUndo() : way(); }; // otherwise a failure never ends
+      database->addReactor(&journal);
+      database->undoBack();
+      database->removeReactor(&journal);
+      EXPECT_EQ(colour(), 1);
+      EXPECT_EQ(journal.calls, 4);
+      ASSERT_FALSE(open(log)->points().empty());
+      EXPECT_EQ(open(log)->points().front(), 4) << "only the last entry stays";
+      database->undo();
+      EXPECT_TRUE(open(log)->points().empty());
+      EXPECT_EQ(colour(), 1);
+    }
+}
+
+TEST_F(Undo, backToAMarkEndsIfAReactorLeavesATransactionOpenOrThrows) {
+  struct Rude : KvStaticRxObject<KvDbDatabaseReactor> {
+    bool throws = false;
+    void undoEnded(const KvDbDatabase* drawing, bool) override {
+      if (throws) throw KvError(eNotApplicable);
+      const_cast<KvDbDatabase*>(drawing)->startTransaction();
+    }
+  } rude;
+  for (const KvInt32 value : {2, 3, 4}) {
+    database->startUndoRecord();
+    setColour(value);
+  }
+  database->addReactor(&rude);
+  database->undoBack();
+  EXPECT_EQ(colour(), 3);
+  database->abortTransaction();
+  rude.throws = true;
+  EXPECT_EQ(errorCodeOf([&] { database->undoBack(); }), eNotApplicable);
+  database->removeReactor(&rude);
+  EXPECT_EQ(colour(), 2);
+  database->setUndoMark(); // possible again
+  EXPECT_TRUE(database->hasUndoMark());
+}
+
 TEST_F(Undo, ofATransactionEndsAlsoIfItsRecordsCannotBeRead) {
   database->startTransaction();
   setColour(2);

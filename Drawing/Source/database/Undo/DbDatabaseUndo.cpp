@@ -60,7 +60,8 @@ KvDbSupplyingWrite::~KvDbSupplyingWrite() {
 
 void KvDbDatabase::startUndoRecord() {
   const KvDbDatabasePtr kept(this); // a reactor may release the database
-  if (KvDbTransactImpl::getImpl(this)->beginStep()) KvDbTransactImpl::getImpl(this)->m_hasApplicationSteps = true;
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
+  if (!impl->m_isUndoingBack && impl->beginStep()) impl->m_hasApplicationSteps = true;
 }
 
 bool KvDbTransactImpl::beginStep() {
@@ -147,33 +148,34 @@ std::exception_ptr KvDbTransactImpl::replayStep(KvDbUndoFilerImpl* replayed,
   }
 }
 
-void KvDbDatabase::undo() {
-  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
-  const KvDbDatabasePtr kept(this);
-  impl->announceErased();
-  if (numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
-  const KvSmartPtr<KvDbUndoFilerImpl> undo = impl->m_pUndoFiler;
+void KvDbDatabase::undo() { KvDbTransactImpl::getImpl(this)->undo(false); }
+
+void KvDbTransactImpl::undo(bool isOpenStepOfReactors) {
+  const KvDbDatabasePtr kept(database());
+  announceErased();
+  if (numActiveTransactions() > 0 || isPerformingDbUndo()) return;
+  const KvSmartPtr<KvDbUndoFilerImpl> undo = m_pUndoFiler;
   if (undo.isNull() || !undo->hasData()) throw KvError(eNothingToUndo);
   if (undo->keepsFormerSteps && !undo->hasSeveralRecords()) undo->dropFormerStep(); // as at the end of the step
-  const bool wasStepOpen = undo->isStepOpen();
+  const bool wasStepOpen = undo->isStepOpen() && !isOpenStepOfReactors;
   {
     const KvScopedValue announcing(undo->isUndoAnnounced, true);
-    KvDbDatabaseReactors::fire_undoStarted(this, false);
+    KvDbDatabaseReactors::fire_undoStarted(kept, false);
   }
   KvFirstException thrown;
   thrown.attempt([&] {
-    impl->abortAll(0);                                          // transactions that reactors have left open
+    abortAll(0);                                                // transactions that reactors have left open
     if (!undo->hasData()) throw KvError(eNothingToUndo);        // they may have undone or cleared the step themselves
     const bool hasNewStep = !wasStepOpen && undo->isStepOpen(); // with their changes only
     KvSmartPtr<KvDbUndoFilerImpl> redo = undo->redoFiler;       // their changes end redo
-    if (redo.isNull()) redo = KvDbUndoFilerImpl::newUndoFiler(this, KvDbUndoFilerImpl::kRedo);
+    if (redo.isNull()) redo = KvDbUndoFilerImpl::newUndoFiler(kept, KvDbUndoFilerImpl::kRedo);
     redo->keepsFormerSteps = undo->keepsFormerSteps;
-    const std::exception_ptr failed = impl->replayStep(undo, redo, [&] { undo->undoSteps(hasNewStep ? 2 : 1); });
+    const std::exception_ptr failed = replayStep(undo, redo, [&] { undo->undoSteps(hasNewStep ? 2 : 1); });
     if (failed) std::rethrow_exception(failed);
     undo->isNextMarked = false;
-    undo->redoFiler = impl->isUndoRecordingDisabled() ? nullptr : redo;
+    undo->redoFiler = isUndoRecordingDisabled() ? nullptr : redo;
   });
-  impl->endUndo(false, thrown.get());
+  endUndo(false, thrown.get());
 }
 
 void KvDbDatabase::redo() {
@@ -250,8 +252,8 @@ void KvDbTransactImpl::writeUndoMark() {
 
 void KvDbDatabase::setUndoMark() {
   const KvDbDatabasePtr kept(this);
-  if (numActiveTransactions() == 0 && !KvDbTransactImpl::getImpl(this)->isPerformingDbUndo())
-    KvDbTransactImpl::getImpl(this)->writeUndoMark();
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
+  if (numActiveTransactions() == 0 && !impl->isPerformingDbUndo() && !impl->m_isUndoingBack) impl->writeUndoMark();
 }
 
 int KvDbDatabase::getUNDOMARKS() const {
@@ -272,7 +274,12 @@ void KvDbDatabase::undoBack() {
   } toMark{impl};
   impl->setUndoToMark(true);
   impl->setUndoBlockStarted(false);
-  while (impl->undoToMark() && hasUndo()) undo();
+  impl->announceErased(); // may still end the open step
+  // What reactors change after each undo must not become a finished step, or the loop would never end.
+  const KvScopedValue undoingBack(impl->m_isUndoingBack, true), withoutSteps(impl->m_hasApplicationSteps, true);
+  undo();
+  while (impl->undoToMark() && numActiveTransactions() == 0 && hasUndo() && impl->m_pUndoFiler->hasFinishedStep())
+    impl->undo(true);
 }
 
 void KvDbTransactImpl::writeUndoBlock(bool begin) {
@@ -288,12 +295,12 @@ void KvDbTransactImpl::writeUndoBlock(bool begin) {
 }
 
 void KvDbDatabase::blockUndoRecording(bool begin) {
-  if (numActiveTransactions() > 0 || KvDbTransactImpl::getImpl(this)->isPerformingDbUndo()) return;
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
+  if (numActiveTransactions() > 0 || impl->isPerformingDbUndo() || impl->m_isUndoingBack) return;
   const KvDbDatabasePtr kept(this);
   if (isUndoBlockStarted())
-    KvDbTransactImpl::getImpl(this)->writeUndoBlock(
-        false); // every block needs its end: undo goes back from an end to the next beginning
-  if (begin) KvDbTransactImpl::getImpl(this)->writeUndoBlock(true);
+    impl->writeUndoBlock(false); // every block needs its end: undo goes back from an end to the next beginning
+  if (begin) impl->writeUndoBlock(true);
 }
 
 bool KvDbDatabase::isUndoBlockStarted() const { return KvDbTransactImpl::getImpl(this)->isUndoBlockStarted(); }

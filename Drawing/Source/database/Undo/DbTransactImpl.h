@@ -156,6 +156,7 @@ private:
   // Whether the application calls startUndoRecord. If not, each outermost transaction is a step: otherwise a single
   // step would grow without limit.
   bool m_hasApplicationSteps = false;
+  bool m_isUndoingBack = false; // undoBack is at work: reactors cannot begin steps, set marks or start undo blocks
 
   // --- transactions
   struct Change {
@@ -188,6 +189,9 @@ private:
   // database and returns the exception.
   template<class Work>
   std::exception_ptr replayStep(KvDbUndoFilerImpl* replayed, const KvSmartPtr<KvDbUndoFilerImpl>& recorder, Work work);
+  // isOpenStepOfReactors: the open step has only what reactors changed after the last undo. It is taken back together
+  // with the step before it.
+  void undo(bool isOpenStepOfReactors);
   void endUndo(bool redo, const std::exception_ptr& thrown); // notifies reactors; rethrows `thrown` unless it is null
   void announceErased();
   void eraseTakenBack();

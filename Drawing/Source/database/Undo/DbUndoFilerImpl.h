@@ -116,6 +116,11 @@ public:
     dropCutRecord();
     return isStepOpen() || !m_finished.empty() || (!m_pController.isNull() && m_pController->hasData());
   }
+  // Whether there is a step besides the open one. Without a controller, the open step replaces the one before.
+  bool hasFinishedStep() {
+    if (!isStepOpen()) return hasData();
+    return !m_pController.isNull() && (!m_finished.empty() || m_pController->hasData());
+  }
   // Whether the newest step, which undo would reverse, has a record of the database itself with this code and number.
   bool isInNewestStep(KvInt16 code, KvInt64 number);
   int numMarks() const;         // undo marks outside of undo blocks
