@@ -178,15 +178,11 @@ static std::unordered_set<KvDbStub*> listedIds(const KvDbDatabase* drawing) {
 // If a dictionary is listed, but not by its owner, the damage has changed its owner, and adoptOrphans finds the right
 // one. But if another object has the same handle, that may be the one that is listed.
 void KvDxfFileLoader::dropWrongOwners() const {
-  std::vector<KvDbObjectId> unlisted; // by their owner
-  for (const KvDbObjectId& id : m_nonGraphical)
-    if (const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject());
-        !dictionary.isNull() && hasWrongHandle(dictionary) && !m_sharedIds.contains(id))
-      unlisted.push_back(id);
-  if (unlisted.empty()) return;
   const std::unordered_set<KvDbStub*> listed = listedIds(database());
-  for (const KvDbObjectId& id : unlisted) {
-    if (!listed.contains(id)) continue;
+  for (const KvDbObjectId& id : m_nonGraphical) {
+    if (!listed.contains(id) || m_sharedIds.contains(id)) continue;
+    const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject());
+    if (dictionary.isNull() || !hasWrongHandle(dictionary)) continue;
     damaged(KvError(eInvalidOwner), kvDbGetObjectIdName(id), msgCorrected);
     id->setOwnerId(KvDbObjectId());
   }
