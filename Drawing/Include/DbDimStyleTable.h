@@ -28,6 +28,11 @@ public:
   // --- dimasz() and setDimasz(value), and so on for each row of DimensionVariables.def. A new style has the imperial
   // defaults. Setters throw KvError_InvalidSysvarValue if the value is not valid for the variable. Values read from
   // files are not checked.
+  //
+  // A new style can take over the settings of another drawing, such as a template. As long as that is open, the style
+  // can only be added when it no longer refers to text styles, linetypes or blocks there; otherwise, add() throws
+  // eDifferentDatabase. When it has been closed, such references become null. A loaded xref does not count as another
+  // drawing.
 #define KV_DIM(N, T, ...)                                                                                              \
   virtual T dim##N() const;                                                                                            \
   virtual void setDim##N(T value);

@@ -70,9 +70,12 @@ void KvDbDimStyleTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
 }
 
 KvResult KvDbDimStyleTableRecord::dwgInFields(KvDbDwgFiler* filer) {
-  const KvResult result = KvDbSymbolTableRecord::dwgInFields(filer);
-  if (result == eOk) implOf<Impl>(this)->fileFields(KvDwgFields::reader(filer));
-  return result;
+  if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
+  Impl* impl = implOf<Impl>(this);
+  const KvDimensionInfo present = *impl;
+  impl->fileFields(KvDwgFields::reader(filer));
+  if (filer->filerType() == KvDbFiler::kCopyFiler && isDBRO()) kvdbReplaceForeignIds(*impl, present, this);
+  return eOk;
 }
 
 // --- DXF. The group code determines how a number is stored.
@@ -121,10 +124,12 @@ const KvRxClass* classForDimGroup(int code) {
                       : KvDbLinetypeTableRecord::desc();
 }
 
-template<class T> void rdDimGroup(KvDbDxfFiler* filer, int code, T& value) {
+template<class T> void rdDimGroup(KvDbDxfFiler* filer, int code, T& value, KvDbObjectImpl* style) {
   if constexpr (kIsDimId<T>) {
     const KvDbObjectId id = filer->rdObjectId();
-    if (!id.isNull() && kvdbFitsReference(filer, id, classForDimGroup(code))) value = id;
+    if (id.isNull() || !kvdbFitsReference(filer, id, classForDimGroup(code))) return;
+    style->keepIdsOf(id); // a list can come from another drawing
+    value = id;
   } else if constexpr (std::is_same_v<T, KvCmColor>) {
     const int index = rdDimNumber(filer, code);
     // Lists of values contain the index that is nearest to a true colour.
@@ -177,7 +182,7 @@ bool KvDbDimStyleTableRecordImpl::dxfInValue(KvDbDxfFiler* filer, int code) {
   switch (code) {
 #define KV_DIM(N, T, Dxf, ...)                                                                                         \
   case Dxf:                                                                                                            \
-    rdDimGroup(filer, Dxf, m_dim##N);                                                                                  \
+    rdDimGroup(filer, Dxf, m_dim##N, this);                                                                            \
     return true;
 #include "Variables/DimensionVariables.def"
   case 5:

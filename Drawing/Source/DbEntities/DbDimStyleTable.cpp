@@ -5,6 +5,7 @@
 #include "Styles/DbDimStyleTableRecordImpl.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "Variables/SysVarValidator.h"
+#include "XRef/DbDrawingXrefs.h"
 #include <algorithm>
 #include <cfloat>
 #include <functional>
@@ -18,8 +19,27 @@ public:
     return cls && cls->isDerivedFrom(KvDbDimStyleTableRecord::desc());
   }
 
+  // A new style can refer to other drawings, but cannot be added while they are open.
+  void checkNew(const KvDbSymbolTableRecord* record) const override {
+    KvDbSymbolTableImpl::checkNew(record);
+    if (record->isDBRO()) return;
+    const auto* style = static_cast<const KvDbDimStyleTableRecord*>(record);
+#define KV_DIM(N, ...)                                                                                                 \
+  if (leadsElsewhere(style->dim##N())) throw KvError(eDifferentDatabase);
+#include "Variables/DimensionVariables.def"
+  }
+
   // DWG files contain a second list of styles after the first one. It is kept as it was read.
   std::vector<KvDbObjectId> m_secondList;
+
+private:
+  template<class T> bool leadsElsewhere(const T& value) const {
+    if constexpr (std::is_base_of_v<KvDbObjectId, T>) {
+      const KvDbDatabase* drawing = kvdbIdWithin(database(), value).originalDatabase();
+      return drawing && drawing != database() && !KvDbDrawingXrefs::of(database()).keeps(drawing);
+    }
+    return false;
+  }
 };
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbDimStyleTable, KvDbSymbolTable);
@@ -73,10 +93,17 @@ KvResult KvDbDimStyleTable::dxfInFields(KvDbDxfFiler* filer) {
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbDimStyleTableRecord, KvDbSymbolTableRecord);
 
+void KvDbDimStyleTableRecordImpl::beforeHandOver(KvDbObject* successor) {
+  KvDbSymbolTableRecordImpl::beforeHandOver(successor);
+  if (const auto style = KvDbDimStyleTableRecord::cast(successor); !style.isNull())
+    kvdbReplaceForeignIds(*implOf<KvDbDimStyleTableRecordImpl>(style), *this, getObject());
+}
+
 #define KV_DIM(N, T, Dxf, Check, ...)                                                                                  \
   T KvDbDimStyleTableRecord::dim##N() const { return reading<Impl>(this)->dim##N(); }                                  \
   void KvDbDimStyleTableRecord::setDim##N(T value) {                                                                   \
     if (!(value == implOf<Impl>(this)->dim##N())) KvSysVarValidator<T>(database(), L"dim" #N, value).Check;            \
-    writing<Impl>(this)->setDim##N(kvdbValueWithin(database(), std::move(value)));                                     \
+    Impl* impl = writing<Impl>(this);                                                                                  \
+    impl->setDim##N(kvdbValueTakenOver(this, std::move(value), impl->dim##N()));                                       \
   }
 #include "Variables/DimensionVariables.def"

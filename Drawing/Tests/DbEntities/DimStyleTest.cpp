@@ -6,14 +6,17 @@
 #include "DbEntityExtensions.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbMlineStyle.h"
+#include "DbStubFactory.h"
 #include "DbSymUtl.h"
 #include "DbTableStyle.h"
+#include "DbTextStyleTableRecord.h"
 #include "DbErrorInvalidSysvar.h"
 #include "Files.h"
 #include "KvRxModule.h"
 #include "KvScopedValue.h"
 #include "SaveAndLoad.h"
 #include "Styles/DbDimStyleTableRecordImpl.h"
+#include "ValueList.h"
 
 class ModuleStyles : public References {
 protected:
@@ -195,6 +198,103 @@ TEST_F(ModuleStyles, giveTheirValuesToTheHeaderAllOrNone) {
   EXPECT_THROW(database->setDimstyleData(door), KvError_NotThatKindOfClass);
   database->undo();
   EXPECT_EQ(database->dimasz(), 0.18);
+}
+
+namespace {
+
+// Counts the drawings whose ids are in memory.
+struct CountedIds : KvDbStubExtFactory {
+  CountedIds() { ++s_count; }
+  ~CountedIds() override { --s_count; }
+  static inline int s_count = 0;
+};
+
+KvDbDatabasePtr newTemplate(KvDbHostAppServices& services) {
+  const KvDbDatabasePtr office = services.createDatabase();
+  const KvDbTextStyleTableRecordPtr text = KvDbTextStyleTableRecord::createObject();
+  text->setName(L"Office");
+  office->setDimtxsty(KvDbSymbolTablePtr(office->getTextStyleTableId().safeOpenObject(KvDb::kForWrite))->add(text));
+  office->setDimltype(office->getLinetypeContinuousId());
+  office->setDimasz(7);
+  return office;
+}
+
+} // namespace
+
+TEST_F(ModuleStyles, takeOverSettingsOfATemplateThatIsClosed) {
+  using Style = KvDbDimStyleTableRecordPtr;
+  KvDbDatabasePtr office;
+  const auto setAll = [&](const Style& style) {
+    style->setDimtxsty(office->dimtxsty());
+    style->setDimltype(office->dimltype());
+  };
+  const auto giveList = [&](const Style& style) {
+    std::vector<KvResBufPtr> list;
+    for (const KvChar* part : {L"AcDbSymbolTableRecord", L"AcDbDimStyleTableRecord"})
+      list.push_back(KvResBuf::newRb(100, KvString(part)));
+    list.push_back(KvResBuf::newRb(340, KvDbObjectId(office->dimtxsty())));
+    list.push_back(KvResBuf::newRb(345, KvDbObjectId(office->dimltype())));
+    EXPECT_EQ(ValueList::give(style, list, office), eOk);
+  };
+  const std::function<void(const Style&)> ways[] = {[&](const Style& style) { office->getDimstyleData(style); }, setAll,
+                                                    giveList};
+  const auto table = openAs<KvDbDimStyleTable>(database->getDimStyleTableId());
+  for (const auto& take : ways) {
+    office = newTemplate(services);
+    Style style = KvDbDimStyleTableRecord::createObject();
+    style->setName(L"New");
+    take(style);
+    EXPECT_EQ(errorCodeOf([&] { table->add(style); }), eDifferentDatabase);
+    const Style mended = KvDbDimStyleTableRecord::cast(style->clone());
+    mended->setDimtxsty(database->getTextStyleStandardId());
+    mended->setDimltype({});
+    table->add(mended);
+    EXPECT_EQ(KvDbObjectId(mended->dimtxsty()), database->getTextStyleStandardId());
+    EXPECT_EQ(mended->erase(), eOk);
+
+    office = nullptr;
+    const Style copy = KvDbDimStyleTableRecord::createObject();
+    copy->copyFrom(style);
+    style = nullptr;
+    for (int i = 0; i < 200; ++i) addLine(database->getModelSpaceId(), {}, {1, 0, 0}); // into memory that is free now
+    EXPECT_TRUE(copy->dimtxsty().isErased() && copy->dimltype().isErased());
+    table->add(copy);
+    EXPECT_TRUE(copy->dimtxsty().isNull() && copy->dimltype().isNull());
+    EXPECT_EQ(copy->erase(), eOk);
+  }
+}
+
+TEST_F(ModuleStyles, ofADrawingKeepTheirOwnReferencesWhereATemplateHasOthers) {
+  const KvDbDatabasePtr office = newTemplate(services);
+  const KvDbDimStyleTableRecordPtr taken = KvDbDimStyleTableRecord::createObject();
+  office->getDimstyleData(taken);
+  const std::function<void(KvDbDimStyleTableRecord*)> ways[] = {
+      [&](KvDbDimStyleTableRecord* style) { office->getDimstyleData(style); },
+      [&](KvDbDimStyleTableRecord* style) { style->copyFrom(taken); },
+      [&](KvDbDimStyleTableRecord* style) {
+        taken->setName(L"New");
+        style->handOverTo(taken);
+      }};
+  for (const auto& takeOver : ways) {
+    const KvDbObjectId id = addStyle(KvString().format(L"%d", int(&takeOver - ways)))->objectId();
+    const auto former = openAs<KvDbDimStyleTableRecord>(id);
+    former->setDimtxsty(database->getTextStyleStandardId());
+    former->setDimblk(door);
+    takeOver(former);
+    const auto style = openAs<KvDbDimStyleTableRecord>(id);
+    EXPECT_EQ(style->dimasz(), 7);
+    EXPECT_EQ(KvDbObjectId(style->dimtxsty()), database->getTextStyleStandardId());
+    EXPECT_TRUE(style->dimltype().isNull() && style->dimblk().isNull());
+  }
+}
+
+TEST_F(ModuleStyles, keepNoIdsOfDrawingsToWhichTheyDoNotReferAnyMore) {
+  kvdbSetStubFactoryFunc([]() -> KvDbStubFactory* { return new CountedIds; });
+  const KvDbDimStyleTableRecordPtr style = KvDbDimStyleTableRecord::createObject();
+  for (int i = 0; i < 10; ++i) newTemplate(services)->getDimstyleData(style);
+  EXPECT_LE(CountedIds::s_count, 2);
+  EXPECT_TRUE(style->dimtxsty().isErased());
+  kvdbSetStubFactoryFunc(nullptr);
 }
 
 TEST_F(ModuleStyles, haveAChildForEachKindOfDimension) {

@@ -326,6 +326,31 @@ TEST_F(XrefUsers, areRefusedWhereNothingWouldKeepTheReference) {
   layer(L"Site|Walls")->setLinetypeObjectId(spare);
 }
 
+TEST_F(XrefUsers, canBeNewRecordsWithSettingsOfTheXref) {
+  const KvDbObjectId text = KvDbSymUtil::getTextStyleId(L"Site|Standard", database);
+  const auto addStyle = [&](const KvChar* name, const std::function<void()>& meanwhile) {
+    const KvDbDimStyleTableRecordPtr style = KvDbDimStyleTableRecord::createObject();
+    style->setName(name);
+    block("Site")->xrefDatabase()->getDimstyleData(style);
+    meanwhile();
+    openAs<KvDbSymbolTable>(database->getDimStyleTableId())->add(style);
+    return style;
+  };
+  const KvDbDimStyleTableRecordPtr style = addStyle(L"A", [] {});
+  EXPECT_EQ(KvDbObjectId(style->dimtxsty()).originalDatabase(), database.get());
+  EXPECT_EQ(KvDbObjectId(style->dimtxsty()), text);
+  database->startUndoRecord(); // undo keeps the unloaded drawing
+  addStyle(L"B", [&] { KvDbXRefMan::unload(block("Site")); });
+  EXPECT_EQ(KvDbXRefMan::load(block("Site")), eOk);
+
+  const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
+  layer->setName(L"Axes");
+  layer->setLinetypeObjectId(block("Site")->xrefDatabase()->getLinetypeContinuousId());
+  openAs<KvDbSymbolTable>(database->getLayerTableId())->add(layer);
+  EXPECT_EQ(layer->linetypeObjectId(), database->getLinetypeContinuousId());
+  expectSound(database);
+}
+
 TEST_F(XrefUsers, anXrefIsRemovedBeforeItsBlockIsReplaced) {
   const KvDbObjectId other = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Other");
   const auto newPlain = [] {

@@ -1,7 +1,10 @@
 // Copying an object to another one, or back to itself through a filer.
 #include "DbCopyFiler.h"
+#include "DbDatabase.h"
 #include "DbObjectImpl.h"
+#include "DbRoot/KvHandleTree.h"
 #include "JoiningDrawings.h"
+#include "ReferencedIds.h"
 #include "ResBuf.h"
 
 void KvDbObject::copyFrom(const KvRxObject* source) {
@@ -28,6 +31,7 @@ void KvDbObjectImpl::copyFields(const KvDbObject* source, KvDbObject* target, Wr
   if (theirs && own->database() && theirs != own->database()) throw KvError(eDifferentDatabase);
   target->assertWriteEnabled();
   if (theirs) own->setDatabase(theirs);
+  own->keepIdsFrom(source->m_pImpl);
 
   KvStaticRxObject<KvDbDwgCopyFilerForClone> filer;
   filer.setDatabase(own->database());
@@ -47,6 +51,34 @@ void KvDbObjectImpl::copyFields(const KvDbObject* source, KvDbObject* target, Wr
   }
   if (source->isA() != target->isA()) target->setXData(source->xData());
   fire_copied(source, target);
+}
+
+// --- ids of other drawings
+
+bool KvDbObjectImpl::refersTo(const KvDrawingIds::Holder& drawing) const {
+  const auto isIts = [&](KvDb::ReferenceType, const KvDbObjectId& id) {
+    return !id.isNull() && drawing->tree().getObjectId(id->handle()) == static_cast<KvDbStub*>(id);
+  };
+  return !kvdbReferencedIds(m_pObject, isIts).isEmpty();
+}
+
+void KvDbObjectImpl::keepIdsOf(const KvDbObjectId& id) {
+  const KvDbDatabase* drawing = id.originalDatabase();
+  if (isDBRO() || !drawing || drawing == database()) return;
+  const KvDrawingIds::Holder& ids = drawing->m_pImpl->m_pIds;
+  KvArray<KvDrawingIds::Holder> kept{ids};
+  for (const KvDrawingIds::Holder& former : extras().formerDrawings)
+    if (former != ids && (former->drawing() || refersTo(former))) kept.append(former);
+  setExtra(&Extras::formerDrawings, kept);
+}
+
+void KvDbObjectImpl::keepIdsFrom(const KvDbObjectImpl* source) {
+  const auto keep = [&](const KvDrawingIds::Holder& ids) {
+    if (!ids || ids == m_pIds || extras().formerDrawings.contains(ids)) return;
+    if (source->refersTo(ids)) ownExtras().formerDrawings.append(ids);
+  };
+  keep(source->m_pIds);
+  for (const KvDrawingIds::Holder& former : source->extras().formerDrawings) keep(former);
 }
 
 namespace {

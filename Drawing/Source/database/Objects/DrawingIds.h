@@ -30,6 +30,7 @@ public:
     }
     KvDrawingIds* operator->() const { return m_pIds; }
     explicit operator bool() const { return m_pIds != nullptr; }
+    bool operator==(const Holder&) const = default;
 
   private:
     KvDrawingIds* m_pIds = nullptr;

@@ -51,3 +51,11 @@ KvDbObjectId kvdbIdWithin(const KvDbDatabase* drawing, KvDbObjectId id) {
   return kvdbHasFixedName(record) ? kvdbStandInFor(id, drawing, [](const KvDbObjectId&) { return false; })
                                   : KvDbObjectId();
 }
+
+KvDbObjectId kvdbIdTakenOver(KvDbObject* object, const KvDbObjectId& id, const KvDbObjectId& present) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  const KvDbObjectId own = kvdbIdWithin(impl->database(), id);
+  if (impl->isDBRO()) return id.isNull() || own.originalDatabase() == impl->database() ? own : present;
+  impl->keepIdsOf(own);
+  return own;
+}

@@ -22,3 +22,12 @@ template<class T> T kvdbValueWithin(const KvDbDatabase* drawing, T value) {
   if constexpr (std::is_base_of_v<KvDbObjectId, T>) value = kvdbIdWithin(drawing, value);
   return value;
 }
+
+// The id to which an object refers when it takes over the values of another object or drawing, in place of its
+// `present` one. A new object can refer to any drawing: the id remains valid when that is closed. In a drawing, the
+// object keeps its present id if the other one leads elsewhere.
+KvDbObjectId kvdbIdTakenOver(KvDbObject* object, const KvDbObjectId& id, const KvDbObjectId& present);
+template<class T> T kvdbValueTakenOver(KvDbObject* object, T value, const T& present) {
+  if constexpr (std::is_base_of_v<KvDbObjectId, T>) value = kvdbIdTakenOver(object, value, present);
+  return value;
+}

@@ -9,6 +9,7 @@
 #include "DbMlineStyle.h"
 #include "DbSymUtl.h"
 #include "DbUtils.h"
+#include "Objects/JoiningDrawings.h"
 #include "Undo/AllOrNothing.h"
 #include "Variables/DbDrawingSettings.h"
 #include "Variables/SysVarValidator.h"
@@ -82,9 +83,16 @@ void KvDbDatabase::setDimstyleData(KvDbObjectId style) {
   setDimstyleData(KvDbDimStyleTableRecordPtr(style.safeOpenObject()).get());
 }
 
-static void setDimStyleRecordData(KvDbDimStyleTableRecord* style, const KvDimensionInfo& values) {
+void kvdbReplaceForeignIds(KvDimensionInfo& values, const KvDimensionInfo& present, KvDbObject* style) {
+#define KV_DIM(N, ...) values.setDim##N(kvdbValueTakenOver(style, values.dim##N(), present.dim##N()));
+#include "Variables/DimensionVariables.def"
+}
+
+static void setDimStyleRecordData(KvDbDimStyleTableRecord* style, KvDimensionInfo values) {
   if (!style) throw KvError(eNullObject);
-  static_cast<KvDimensionInfo&>(*writing<DimStyleImpl>(style)) = values;
+  KvDimensionInfo& present = *writing<DimStyleImpl>(style);
+  kvdbReplaceForeignIds(values, present, style);
+  present = values;
 }
 
 void KvDbDatabase::getDimstyleData(KvDbDimStyleTableRecord* style) const {

@@ -8,6 +8,7 @@
 #include "DbSymbolTableRecordImpl.h"
 #include "DbDwgFiler.h"
 #include "Objects/Conversion.h"
+#include "Objects/JoiningDrawings.h"
 #include "Objects/ReferenceCheck.h"
 #include "XRef/DbDrawingXrefs.h"
 #include <algorithm>
@@ -210,7 +211,7 @@ void KvDbSymbolTableImpl::checkNew(const KvDbSymbolTableRecord* record) const {
   if (!record) throw KvError(eNullObject);
   if (!database() || !isDBRO()) throw KvError(eNoDatabase);
   if (!isValidRecordClass(record->isA())) throw KvError(eWrongClass);
-  if (record->database() && record->database() != database()) throw KvError(eDifferentDatabase);
+  if (!kvdbCanJoin(record, database())) throw KvError(eDifferentDatabase);
   if (record->isDBRO() && record->isErased()) throw KvError(eWasErased); // the table may still contain it
 }
 

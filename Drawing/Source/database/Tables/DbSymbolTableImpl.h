@@ -63,7 +63,7 @@ public:
 
   // --- records
   // throws the errors of KvDbSymbolTable::add, except for the name
-  void checkNew(const KvDbSymbolTableRecord* record) const;
+  virtual void checkNew(const KvDbSymbolTableRecord* record) const;
   void adopt(KvDbSymbolTableRecord* record); // the table becomes its owner; a new record gets an id
   // These functions write undo records. The first one throws KvError_DuplicateRecordName if the name is in use.
   KvDbObjectId add(KvDbSymbolTable* table, KvDbSymbolTableRecord* record);

@@ -185,6 +185,10 @@ void KvDbDrawingXrefs::releaseUnloadedXrefs() {
     removeCachedXrefDatabase(cached.reference);
 }
 
+bool KvDbDrawingXrefs::keeps(const KvDbDatabase* reference) const {
+  return std::ranges::any_of(m_cached, [&](const Cached& cached) { return cached.reference.get() == reference; });
+}
+
 std::vector<KvDbDatabasePtr> KvDbDrawingXrefs::loadedXrefs() const {
   std::vector<KvDbDatabasePtr> loaded;
   for (const Cached& cached : m_cached)

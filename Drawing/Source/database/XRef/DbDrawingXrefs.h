@@ -74,6 +74,7 @@ public:
   void addCachedXrefDatabase(const KvDbObjectId& block, const FileState& file, KvDbDatabase* reference);
   void removeCachedXrefDatabase(KvDbDatabase* reference); // no effect while it is loaded as an xref
   void releaseUnloadedXrefs();                            // call this when the undo history has been deleted
+  bool keeps(const KvDbDatabase* reference) const;        // loaded as an xref now, or before and kept for undo
   std::vector<KvDbDatabasePtr> loadedXrefs() const;       // without those that have their original names at the moment
   // Loaded xrefs are in the mode for rendering with several threads while the host drawing is.
   void propagateRenderingMode();
