@@ -1,4 +1,5 @@
 // A room of a site is edited in the plan that has the site attached.
+#include "DbDatabaseReactor.h"
 #include "DbObjectReactor.h"
 #include "DbSortentsTable.h"
 #include "TestEdits.h"
@@ -115,6 +116,27 @@ TEST_F(XrefEdit, bothDrawingsAreUndoneAndRedoneTogether) {
     database->redo();
     expectState(i);
   }
+}
+
+TEST_F(XrefEdit, undoBackOfTheXrefEndsAlsoIfAReactorEditsItAfterEachStep) {
+  struct Editor : KvStaticRxObject<KvDbDatabaseReactor> {
+    std::function<void()> edit;
+    int calls = 0;
+    void undoEnded(const KvDbDatabase*, bool) override {
+      if (++calls < 9) edit(); // otherwise a failure never ends
+    }
+  } editor;
+  editor.edit = [&] {
+    site->setUSERR1(editor.calls);
+    EXPECT_EQ(checkOut(), eOk);
+    EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+  };
+  for (const double x : {1, 2, 3}) changeSite(x);
+  site->addReactor(&editor);
+  site->undoBack();
+  site->removeReactor(&editor);
+  EXPECT_EQ(editor.calls, 3);
+  EXPECT_EQ(end(), 10);
 }
 
 TEST_F(XrefEdit, givingUpAndFailingLeaveBothDrawingsAsTheyWere) {

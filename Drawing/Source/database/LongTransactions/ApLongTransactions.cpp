@@ -54,7 +54,8 @@ void addOpenEntities(KvDbLongTransaction* transaction) {
 
 void endUndoStep(KvDbDatabase* drawing) {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(drawing);
-  if (impl->numActiveTransactions() == 0 && impl->existingUndoFiler()) impl->existingUndoFiler()->endStep();
+  if (impl->numActiveTransactions() == 0 && !impl->isUndoingBack() && impl->existingUndoFiler())
+    impl->existingUndoFiler()->endStep();
 }
 
 // Runs `work` completely or not at all. If the originals are in an xref, its drawing has its own names meanwhile, and

@@ -84,6 +84,8 @@ public:
   // else was recorded, the record goes again, and redo remains possible.
   void recordUnlessRefused(const std::function<void()>& record, const std::function<void()>& change);
   bool beginStep(); // returns false, and does nothing, during transactions and undo
+  // Whether undoBack is at work. What reactors change must then stay in the open step, or undoBack would never end.
+  bool isUndoingBack() const { return m_isUndoingBack; }
   void writeUndoMark();
   void writeUndoBlock(bool begin);
   // While one lives, undo recording is on, even if the application has disabled it. A drawing that had no history has
@@ -156,7 +158,7 @@ private:
   // Whether the application calls startUndoRecord. If not, each outermost transaction is a step: otherwise a single
   // step would grow without limit.
   bool m_hasApplicationSteps = false;
-  bool m_isUndoingBack = false; // undoBack is at work: reactors cannot begin steps, set marks or start undo blocks
+  bool m_isUndoingBack = false;
 
   // --- transactions
   struct Change {
