@@ -4,7 +4,7 @@
 //
 // To copy an object, give its list to another one. That keeps its own owner, reactors and extension dictionary: a list
 // does not move an object. Extended data can only be the first or the last part of a list. What a list leaves out, such
-// as the linetype ByLayer, stays as it is.
+// as the linetype ByLayer, stays as it is in the other object.
 //
 // If dxfIn throws for such a list, the drawing is as before. But what the list has changed until then stays while the
 // application has disabled undo recording, and if the object is in no drawing: the object may have changed, and the
@@ -12,8 +12,8 @@
 // Standard; to refuse it, override rdRecordOf() and throw if the base class returns a null id.
 //
 // You can send lists to another copy of the drawing. Anonymous blocks can have other names there, so that the list of a
-// block reference moves it to another block without an error. Replace the name (group 2) by that of the block with the
-// same handle.
+// block reference moves it to another block without an error. So replace the name (group 2) by the one that the block
+// with the same handle has there.
 #pragma once
 
 #include "DbDxfFiler.h"

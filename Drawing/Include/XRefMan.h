@@ -68,7 +68,7 @@ public:
   // last error. skipSettled omits xrefs that have been unloaded, and those whose file could not be read before, even if
   // only because the application cancelled that; files that were missing are searched for again. So after a cancelled
   // loadAll, the next one returns eOk without loading these xrefs. loadAll(host, false) loads them. Those that it does
-  // not reach, and xrefs that are not inserted, do not count as unloaded afterwards, unless redo is possible.
+  // not reach, such as xrefs that are not inserted, do not count as unloaded afterwards, unless redo is possible.
   static KvResult loadAll(KvDbDatabase* host, bool skipSettled = true);
 
   // --- The following functions require the block to be open for write.

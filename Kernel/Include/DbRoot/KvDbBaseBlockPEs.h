@@ -12,7 +12,7 @@ class KvGeMatrix3d;
 class KvDbBaseBlockPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbBaseBlockPE);
-  // Whether references to the block have been added since it was opened. False again when it closes or is saved.
+  // Whether references to the block have been added since it was opened. False again when it closes.
   virtual bool hasChanged(const KvRxObject* block) const = 0;
   virtual bool isFromExternalReference(const KvRxObject* block) const = 0;
   virtual KvRxObject* xrefDatabase(const KvRxObject* block) const = 0; // null if the xref is not loaded
