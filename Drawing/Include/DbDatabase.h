@@ -394,9 +394,10 @@ public:
   // set the old name again with setFilename.
   void writeFile(KvStreamBuf* stream, const KvDbWriteOptions& options = {});
   void writeFile(const KvString& path, const KvDbWriteOptions& options = {});
-  // Saves the drawing as a DWG file in the stream that contains its old file. Data of unknown format only fits into
-  // files of the version from which it was read. The new file has the version of the old one if any such data fits into
-  // that, else the one into which most entities of unknown format fit, and the newest if there are none.
+  // Saves the drawing as a DWG file in the stream that contains its old file. Most data of unknown format only fits
+  // into files of the version from which it was read (see DbProxyObject.h). The new file has the version of the old one
+  // if the drawing has such data from that, else the one into which most entities of unknown format fit, and the newest
+  // if there are none.
   //
   // If the stream still contains what was last read or saved, in the newest version, only the changes are added to it.
   // A crash or a full disk at any moment then leaves the old drawing or the new one. Otherwise, and if too much of the
