@@ -70,12 +70,9 @@ void KvDbDimStyleTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
 }
 
 KvResult KvDbDimStyleTableRecord::dwgInFields(KvDbDwgFiler* filer) {
-  if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
-  Impl* impl = implOf<Impl>(this);
-  const KvDimensionInfo present = *impl;
-  impl->fileFields(KvDwgFields::reader(filer));
-  if (filer->filerType() == KvDbFiler::kCopyFiler && isDBRO()) kvdbReplaceForeignIds(*impl, present, this);
-  return eOk;
+  const KvResult result = KvDbSymbolTableRecord::dwgInFields(filer);
+  if (result == eOk) implOf<Impl>(this)->fileFields(KvDwgFields::reader(filer));
+  return result;
 }
 
 // --- DXF. The group code determines how a number is stored.
@@ -124,12 +121,10 @@ const KvRxClass* classForDimGroup(int code) {
                       : KvDbLinetypeTableRecord::desc();
 }
 
-template<class T> void rdDimGroup(KvDbDxfFiler* filer, int code, T& value, KvDbObjectImpl* style) {
+template<class T> void rdDimGroup(KvDbDxfFiler* filer, int code, T& value) {
   if constexpr (kIsDimId<T>) {
     const KvDbObjectId id = filer->rdObjectId();
-    if (id.isNull() || !kvdbFitsReference(filer, id, classForDimGroup(code))) return;
-    style->keepIdsOf(id); // a list can come from another drawing
-    value = id;
+    if (!id.isNull() && kvdbFitsReference(filer, id, classForDimGroup(code))) value = id;
   } else if constexpr (std::is_same_v<T, KvCmColor>) {
     const int index = rdDimNumber(filer, code);
     // Lists of values contain the index that is nearest to a true colour.
@@ -182,7 +177,7 @@ bool KvDbDimStyleTableRecordImpl::dxfInValue(KvDbDxfFiler* filer, int code) {
   switch (code) {
 #define KV_DIM(N, T, Dxf, ...)                                                                                         \
   case Dxf:                                                                                                            \
-    rdDimGroup(filer, Dxf, m_dim##N, this);                                                                            \
+    rdDimGroup(filer, Dxf, m_dim##N);                                                                                  \
     return true;
 #include "Variables/DimensionVariables.def"
   case 5:
@@ -207,6 +202,8 @@ KvResult KvDbDimStyleTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
   Impl* impl = implOf<Impl>(this);
+  if (!isDBRO() && filer->database()) // a list of values can be from another drawing
+    impl->keepIds(KvDbSystemInternals::getImpl(filer->database())->drawingIds());
   for (bool hasFlags = false; !filer->atEOF();) {
     const int code = filer->nextItem();
     // has the same code as the flags, but follows them

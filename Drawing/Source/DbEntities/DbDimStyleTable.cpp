@@ -2,6 +2,7 @@
 #include "DbDxfFiler.h"
 #include "Files/IdsInFiles.h"
 #include "Objects/JoiningDrawings.h"
+#include "Objects/ReferencedIds.h"
 #include "Styles/DbDimStyleTableRecordImpl.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "Variables/SysVarValidator.h"
@@ -23,23 +24,15 @@ public:
   void checkNew(const KvDbSymbolTableRecord* record) const override {
     KvDbSymbolTableImpl::checkNew(record);
     if (record->isDBRO()) return;
-    const auto* style = static_cast<const KvDbDimStyleTableRecord*>(record);
-#define KV_DIM(N, ...)                                                                                                 \
-  if (leadsElsewhere(style->dim##N())) throw KvError(eDifferentDatabase);
-#include "Variables/DimensionVariables.def"
+    const auto leadsElsewhere = [this](KvDb::ReferenceType, const KvDbObjectId& id) {
+      const KvDbDatabase* drawing = id.originalDatabase();
+      return drawing && drawing != database() && !KvDbDrawingXrefs::of(database()).keeps(drawing);
+    };
+    if (!kvdbReferencedIds(record, leadsElsewhere).isEmpty()) throw KvError(eDifferentDatabase);
   }
 
   // DWG files contain a second list of styles after the first one. It is kept as it was read.
   std::vector<KvDbObjectId> m_secondList;
-
-private:
-  template<class T> bool leadsElsewhere(const T& value) const {
-    if constexpr (std::is_base_of_v<KvDbObjectId, T>) {
-      const KvDbDatabase* drawing = kvdbIdWithin(database(), value).originalDatabase();
-      return drawing && drawing != database() && !KvDbDrawingXrefs::of(database()).keeps(drawing);
-    }
-    return false;
-  }
 };
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbDimStyleTable, KvDbSymbolTable);
@@ -92,12 +85,6 @@ KvResult KvDbDimStyleTable::dxfInFields(KvDbDxfFiler* filer) {
 // --- style
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbDimStyleTableRecord, KvDbSymbolTableRecord);
-
-void KvDbDimStyleTableRecordImpl::beforeHandOver(KvDbObject* successor) {
-  KvDbSymbolTableRecordImpl::beforeHandOver(successor);
-  if (const auto style = KvDbDimStyleTableRecord::cast(successor); !style.isNull())
-    kvdbReplaceForeignIds(*implOf<KvDbDimStyleTableRecordImpl>(style), *this, getObject());
-}
 
 #define KV_DIM(N, T, Dxf, Check, ...)                                                                                  \
   T KvDbDimStyleTableRecord::dim##N() const { return reading<Impl>(this)->dim##N(); }                                  \

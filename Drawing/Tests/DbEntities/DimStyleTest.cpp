@@ -264,7 +264,7 @@ TEST_F(ModuleStyles, takeOverSettingsOfATemplateThatIsClosed) {
   }
 }
 
-TEST_F(ModuleStyles, ofADrawingKeepTheirOwnReferencesWhereATemplateHasOthers) {
+TEST_F(ModuleStyles, ofADrawingNeverReferToAnOpenTemplate) {
   const KvDbDatabasePtr office = newTemplate(services);
   const KvDbDimStyleTableRecordPtr taken = KvDbDimStyleTableRecord::createObject();
   office->getDimstyleData(taken);
@@ -283,7 +283,9 @@ TEST_F(ModuleStyles, ofADrawingKeepTheirOwnReferencesWhereATemplateHasOthers) {
     takeOver(former);
     const auto style = openAs<KvDbDimStyleTableRecord>(id);
     EXPECT_EQ(style->dimasz(), 7);
-    EXPECT_EQ(KvDbObjectId(style->dimtxsty()), database->getTextStyleStandardId());
+    // A copy or successor has nothing of the former style.
+    const bool keepsOwn = &takeOver == ways;
+    EXPECT_EQ(KvDbObjectId(style->dimtxsty()), keepsOwn ? database->getTextStyleStandardId() : KvDbObjectId());
     EXPECT_TRUE(style->dimltype().isNull() && style->dimblk().isNull());
   }
 }

@@ -1,8 +1,6 @@
 // Copying an object to another one, or back to itself through a filer.
 #include "DbCopyFiler.h"
-#include "DbDatabase.h"
 #include "DbObjectImpl.h"
-#include "DbRoot/KvHandleTree.h"
 #include "JoiningDrawings.h"
 #include "ReferencedIds.h"
 #include "ResBuf.h"
@@ -31,7 +29,10 @@ void KvDbObjectImpl::copyFields(const KvDbObject* source, KvDbObject* target, Wr
   if (theirs && own->database() && theirs != own->database()) throw KvError(eDifferentDatabase);
   target->assertWriteEnabled();
   if (theirs) own->setDatabase(theirs);
-  own->keepIdsFrom(source->m_pImpl);
+  if (!source->isDBRO()) {
+    own->keepIds(source->m_pImpl->m_pIds);
+    for (const KvDrawingIds::Holder& former : source->m_pImpl->extras().formerDrawings) own->keepIds(former);
+  }
 
   KvStaticRxObject<KvDbDwgCopyFilerForClone> filer;
   filer.setDatabase(own->database());
@@ -50,35 +51,25 @@ void KvDbObjectImpl::copyFields(const KvDbObject* source, KvDbObject* target, Wr
     kvThrowIfFailed(read(target, &filer));
   }
   if (source->isA() != target->isA()) target->setXData(source->xData());
+  if (!source->isDBRO()) own->replaceIdsOfFormerDrawings();
   fire_copied(source, target);
 }
 
 // --- ids of other drawings
 
-bool KvDbObjectImpl::refersTo(const KvDrawingIds::Holder& drawing) const {
-  const auto isIts = [&](KvDb::ReferenceType, const KvDbObjectId& id) {
-    return !id.isNull() && drawing->tree().getObjectId(id->handle()) == static_cast<KvDbStub*>(id);
-  };
-  return !kvdbReferencedIds(m_pObject, isIts).isEmpty();
+void KvDbObjectImpl::keepIds(const KvDrawingIds::Holder& ids) {
+  if (ids && ids != m_pIds && !extras().formerDrawings.contains(ids)) ownExtras().formerDrawings.append(ids);
 }
 
-void KvDbObjectImpl::keepIdsOf(const KvDbObjectId& id) {
-  const KvDbDatabase* drawing = id.originalDatabase();
-  if (isDBRO() || !drawing || drawing == database()) return;
-  const KvDrawingIds::Holder& ids = drawing->m_pImpl->m_pIds;
-  KvArray<KvDrawingIds::Holder> kept{ids};
+void KvDbObjectImpl::forgetUnusedIds() {
+  KvArray<KvDrawingIds::Holder> open;
   for (const KvDrawingIds::Holder& former : extras().formerDrawings)
-    if (former != ids && (former->drawing() || refersTo(former))) kept.append(former);
-  setExtra(&Extras::formerDrawings, kept);
-}
-
-void KvDbObjectImpl::keepIdsFrom(const KvDbObjectImpl* source) {
-  const auto keep = [&](const KvDrawingIds::Holder& ids) {
-    if (!ids || ids == m_pIds || extras().formerDrawings.contains(ids)) return;
-    if (source->refersTo(ids)) ownExtras().formerDrawings.append(ids);
+    if (former->drawing()) open.append(former);
+  const auto isEnded = [](KvDb::ReferenceType, const KvDbObjectId& id) {
+    return !id.isNull() && !id.originalDatabase();
   };
-  keep(source->m_pIds);
-  for (const KvDrawingIds::Holder& former : source->extras().formerDrawings) keep(former);
+  if (open.size() < extras().formerDrawings.size() && kvdbReferencedIds(m_pObject, isEnded).isEmpty())
+    setExtra(&Extras::formerDrawings, open);
 }
 
 namespace {
@@ -90,8 +81,8 @@ public:
 
 private:
   void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
-    const bool isEnded = !id.isNull() && !id.originalDatabase();
-    const KvDbObjectId own = isEnded ? KvDbObjectId() : kvdbIdWithin(database(), id);
+    KvDbObjectId own = id.originalDatabase() ? kvdbIdWithin(database(), id) : KvDbObjectId();
+    if (own.originalDatabase() != database()) own.setNull();
     hasReplaced |= static_cast<KvDbStub*>(own) != static_cast<KvDbStub*>(id);
     KvDbMemoryCopyFiler::wrId(kind, own);
   }
@@ -106,6 +97,6 @@ void KvDbObjectImpl::replaceIdsOfFormerDrawings() {
   m_pObject->dwgOut(&filer);
   if (!filer.hasReplaced) return;
   filer.rewind();
-  const KvDbUndoRecordingOff off(m_pObject); // undo removes the whole object
+  const KvDbUndoRecordingOff off(m_pObject); // undo removes the object, or has saved it
   kvThrowIfFailed(m_pObject->dwgIn(&filer));
 }

@@ -117,9 +117,9 @@ public:
   void joinDrawing(KvDbDatabase* database); // the same for a new object, whose extended data can have handles
   const KvDrawingIds::Holder& drawingIds() const { return m_pIds; }
   void setDrawingIds(KvDrawingIds::Holder ids) { std::swap(m_pIds, ids); } // of a new object
-  // For a new object that may refer to several drawings, before it refers to this id: also the ids of another drawing
-  // than its own stay valid as long as the object refers to any of them.
-  void keepIdsOf(const KvDbObjectId& id);
+  // For a new object that may refer to several drawings: these ids stay valid when their drawing is closed.
+  void keepIds(const KvDrawingIds::Holder& ids);
+  void forgetUnusedIds(); // of closed drawings, if it refers to none of them any more
   KvDbObjectId ownerId() const;
   void setOwnerId(const KvDbObjectId& owner); // writes no undo record
   // Changes the owner with an undo record, but neither opens the object for write nor notifies its reactors. `id` must
@@ -388,10 +388,8 @@ private:
   void removeForGood(KvDbObject* object);
   void leaveDatabase(); // drops all ids of the database
   void becomeNew();     // makes it an object without an id, for callers that still hold it
-  bool refersTo(const KvDrawingIds::Holder& drawing) const; // also if that has ended
-  void keepIdsFrom(const KvDbObjectImpl* source);           // before its fields are copied
-  // For an object that has joined another database: ids of a loaded xref become those of its host drawing, and ids of
-  // drawings that have ended become null.
+  // For an object that has joined another database, or got the fields of a new object: ids of a loaded xref become
+  // those of its host drawing, and ids of other drawings become null.
   void replaceIdsOfFormerDrawings();
   static void exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, bool swapExtDict);
   static void exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* oldOwnerA, KvDbStub* oldOwnerB);

@@ -56,6 +56,7 @@ KvDbObjectId kvdbIdTakenOver(KvDbObject* object, const KvDbObjectId& id, const K
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const KvDbObjectId own = kvdbIdWithin(impl->database(), id);
   if (impl->isDBRO()) return id.isNull() || own.originalDatabase() == impl->database() ? own : present;
-  impl->keepIdsOf(own);
+  if (const KvDbDatabase* drawing = own.originalDatabase())
+    impl->keepIds(KvDbSystemInternals::getImpl(drawing)->drawingIds());
   return own;
 }

@@ -83,16 +83,13 @@ void KvDbDatabase::setDimstyleData(KvDbObjectId style) {
   setDimstyleData(KvDbDimStyleTableRecordPtr(style.safeOpenObject()).get());
 }
 
-void kvdbReplaceForeignIds(KvDimensionInfo& values, const KvDimensionInfo& present, KvDbObject* style) {
-#define KV_DIM(N, ...) values.setDim##N(kvdbValueTakenOver(style, values.dim##N(), present.dim##N()));
-#include "Variables/DimensionVariables.def"
-}
-
 static void setDimStyleRecordData(KvDbDimStyleTableRecord* style, KvDimensionInfo values) {
   if (!style) throw KvError(eNullObject);
-  KvDimensionInfo& present = *writing<DimStyleImpl>(style);
-  kvdbReplaceForeignIds(values, present, style);
-  present = values;
+  DimStyleImpl* impl = writing<DimStyleImpl>(style);
+#define KV_DIM(N, ...) values.setDim##N(kvdbValueTakenOver(style, values.dim##N(), impl->dim##N()));
+#include "Variables/DimensionVariables.def"
+  static_cast<KvDimensionInfo&>(*impl) = values;
+  impl->forgetUnusedIds();
 }
 
 void KvDbDatabase::getDimstyleData(KvDbDimStyleTableRecord* style) const {

@@ -17,8 +17,6 @@ public:
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 
-  void beforeHandOver(KvDbObject* successor) override;
-
   bool isAnnotative() const override { return isAnnotativeByXdata(); }
 
   void fileFields(KvDwgFields file);
@@ -29,7 +27,3 @@ public:
 // Creates "Standard" or "ISO-25", with the default values of the measurement system. The drawing must have a dimension
 // style table without a style of that name.
 KvDbObjectId kvdbAddStandardDimStyle(KvDbDatabase* database, KvDb::MeasurementValue measurement);
-
-// For values that a dimension style takes over, in place of its `present` ones: replaces the ids to which it cannot
-// refer (kvdbIdTakenOver).
-void kvdbReplaceForeignIds(KvDimensionInfo& values, const KvDimensionInfo& present, KvDbObject* style);
