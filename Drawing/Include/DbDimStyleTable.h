@@ -31,8 +31,8 @@ public:
   //
   // A new style can take over the settings of another drawing, such as a template. As long as that is open, the style
   // can only be added when it no longer refers to text styles, linetypes or blocks there; otherwise, add() throws
-  // eDifferentDatabase. When it has been closed, such references become null. A loaded xref does not count as another
-  // drawing.
+  // eDifferentDatabase. When it has been closed, such references open nothing, and add() makes them null. A loaded xref
+  // does not count as another drawing.
 #define KV_DIM(N, T, ...)                                                                                              \
   virtual T dim##N() const;                                                                                            \
   virtual void setDim##N(T value);
