@@ -25,6 +25,7 @@ public:
   // Reads a font file of any kind. Returns null for a file of another kind. Throws eInvalidInput or eEndOfData for a
   // damaged one. A collection contains several fonts: the one that `wanted` describes is read, or else the first.
   static KvSmartPtr<KvFont> read(KvStreamBuf& file, const KvFontDescriptor* wanted = nullptr);
+  static bool isTrueTypeFile(const KvString& name); // also for OpenType; only the extension counts
 
   // Draws a character at the origin, with capitals of height 1. Returns the position of the next character, or
   // std::nullopt if the font lacks this one. Only the code page and isVertical() of the style are used.

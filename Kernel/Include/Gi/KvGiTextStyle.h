@@ -38,6 +38,7 @@ public:
   bool isPreLoaded() const { return m_isPreLoaded; }
   void setPreLoaded(bool isLoaded) { m_isPreLoaded = isLoaded; }
   const KvSmartPtr<KvFont>& loadedFont() const { return m_pFont; }
+  bool isTrueType() const; // the loaded font or, if it is missing, the one that the style asks for
 
   // --- the other properties: plain values
 #define KV_PROPERTY(T, getter, setter, initial)                                                                        \

@@ -11,6 +11,11 @@ KvSmartPtr<KvFont> KvFont::read(KvStreamBuf& file, const KvFontDescriptor* wante
   return font.isNull() ? KvSmartPtr<KvFont>(KvShxFont::read(file)) : font;
 }
 
+bool KvFont::isTrueTypeFile(const KvString& name) {
+  const KvString extension = name.right(4).makeLower();
+  return extension == L".ttf" || extension == L".ttc" || extension == L".otf";
+}
+
 bool KvFont::hasGlyph(KvChar ch) const {
   return draw(ch, KvGiTextStyle(), [](std::span<const KvGePoint2d>) {}).has_value();
 }

@@ -23,6 +23,11 @@ void KvGiTextStyle::setFont(const KvString& typeface, bool bold, bool italic, in
   setDescriptor(typeface, flags | (charset & 0xFF) << 8 | (pitchAndFamily & 0xFF));
 }
 
+bool KvGiTextStyle::isTrueType() const {
+  if (!m_pFont.isNull()) return m_pFont->isTrueType();
+  return !m_descriptor.typeface.isEmpty() || KvFont::isTrueTypeFile(fileName());
+}
+
 void KvGiTextStyle::setFileName(const KvString& name) {
   m_descriptor.fileName = name;
   m_isPreLoaded = false;

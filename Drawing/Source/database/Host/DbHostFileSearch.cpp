@@ -2,6 +2,7 @@
 #include "DbHostAppServices.h"
 
 #include "DbDatabase.h"
+#include "Gi/KvFont.h"
 #include "KvPath.h"
 #include "KvRxDynamicLinker.h"
 #include "KvToolKit.h"
@@ -26,7 +27,6 @@ bool endsWithOneOf(const KvString& name, std::initializer_list<const KvChar*> ex
     if (extension == one) return true;
   return false;
 }
-bool isOutlineFont(const KvString& name) { return endsWithOneOf(name, {L".TTF", L".TTC", L".OTF"}); }
 
 bool isBesideDrawing(Hint hint) { // images, drawings, underlays and other files of one drawing
   return hint == Hint::kAnyFile || hint == Hint::kEmbeddedImageFile || hint == Hint::kXRefDrawing ||
@@ -36,7 +36,7 @@ bool isBesideDrawing(Hint hint) { // images, drawings, underlays and other files
 // Fonts, patterns and linetypes can lie there too, but not outline fonts.
 bool canBeBesideDrawing(Hint hint, const KvString& name) {
   const bool isSupportFile = hint == Hint::kFontFile || hint == Hint::kCompiledShapeFile || hint == Hint::kPatternFile;
-  return isBesideDrawing(hint) || (isSupportFile && !isOutlineFont(name));
+  return isBesideDrawing(hint) || (isSupportFile && !KvFont::isTrueTypeFile(name));
 }
 
 // The current folder comes after that of the drawing: it may be that of another project with files of the same names.
@@ -73,7 +73,7 @@ KvString findInSupportFolders(KvDbBaseHostAppServices& services, const KvString&
 }
 
 KvString findSystemFont(const KvString& name) {
-  const KvString fileName = isOutlineFont(name) ? name : name + L".ttf";
+  const KvString fileName = KvFont::isTrueTypeFile(name) ? name : name + L".ttf";
   for (const KvString& folder : kvSystemFontFolders()) {
     const KvString path = withBackslashes(folder) + fileName;
     if (isAccessible(path)) return path;
@@ -103,7 +103,7 @@ KvString KvDbHostAppServices::findFile(const KvString& file, KvRxObject* db, Fin
   }
 
   if (hint == kFontFile || hint == kCompiledShapeFile || hint == kTrueTypeFontFile || hint == kPatternFile) {
-    if (isOutlineFont(bareName))
+    if (KvFont::isTrueTypeFile(bareName))
       hint = kTrueTypeFontFile;
     else if (!endsWithOneOf(bareName, {L".SHX", L".PAT", L".LIN"}))
       bareName += L".shx";
