@@ -15,7 +15,8 @@ locale_t kvPrivateLocale() {
 }
 
 KvChar kvToUpperBeyondAscii(KvChar ch) {
-  return static_cast<KvChar>(towupper_l(static_cast<wint_t>(ch), kvPrivateLocale()));
+  const auto capital = static_cast<KvChar>(towupper_l(static_cast<wint_t>(ch), kvPrivateLocale()));
+  return capital < 0x80 ? ch : capital; // in Turkish, the dotless i is another letter than "i", which also becomes "I"
 }
 KvChar kvToLowerBeyondAscii(KvChar ch) {
   return static_cast<KvChar>(towlower_l(static_cast<wint_t>(ch), kvPrivateLocale()));

@@ -19,6 +19,7 @@ void checkComparison() {
       {L"abc", L"ab", 1, 1},
       {L"\u00C9", L"\u00E9", -1, 0},
       {L"\u042F", L"\u044F", -1, 0},
+      {L"YAZI", L"yaz\u0131", -1, -1},
       {L"Z", L"a", -1, 1},
       {L"a_", L"aB", 1, 1},
       {L"\u00E9", L"z", 1, 1},
