@@ -110,12 +110,26 @@ KvDbHandle KvDxfFileLoader::handleOfRecord(const KvDbObject* object) const {
   return handle;
 }
 
+// Some programs remove a block, but not its extension dictionary with the draw order, and give the handles of all these
+// to new entities.
+bool KvDxfFileLoader::isLeftover(const KvDbObjectId& id) const {
+  if (m_section != "OBJECTS" || getAuditInfo()) return false;
+  const KvUInt64 named = ownerNamedAt(m_filer.item().begin);
+  const KvDbEntityPtr owner = KvDbEntity::cast(database()->getKvDbObjectId(named).openObject());
+  if (owner.isNull()) return false;
+  KvOwnedIds owned(database());
+  owned.addFrom(owner);
+  for (KvDbObjectId part; !(part = owned.next()).isNull();)
+    if (part == id) return false;
+  return true;
+}
+
 // In files up to AC1009, nothing refers to handles, and some programs give the vertices that of their polyline.
-void KvDxfFileLoader::reportSharedHandle(const KvDbObjectId& id) {
+void KvDxfFileLoader::reportSharedHandle(const KvDbObjectId& id, bool isOfLeftover) {
   m_sharedIds.insert(id);
   const KvError error = errorHere(L"the handle " + id.getHandle().ascii() + L" is used twice");
-  const bool isHarmless = !m_outline.version.empty() && database()->originalFileVersion() <= KvDb::vAC12;
-  if (!isHarmless)
+  const bool isOldest = !m_outline.version.empty() && database()->originalFileVersion() <= KvDb::vAC12;
+  if (!isOfLeftover && !isOldest)
     damaged(error);
   else if (getAuditInfo() || !std::exchange(m_hasSharedHandles, true))
     dispensable(error);
@@ -127,7 +141,9 @@ KvDbObjectPtr KvDxfFileLoader::createObject(KvRxClass* cls) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const KvDbHandle handle = handleOfRecord(object);
   KvDbObjectId id = handle.isNull() ? KvDbObjectId() : database()->getKvDbObjectId(handle, true);
-  if (id.isValid()) reportSharedHandle(id);
+  const bool isLeftOut = id.isValid() && isLeftover(id);
+  if (id.isValid()) reportSharedHandle(id, isLeftOut);
+  if (isLeftOut) return nullptr;
   if (id.isNull() || id.isValid()) id = database()->getKvDbObjectId(database()->handseed(), true);
   if (impl->isAProxy() && impl->getProxyStuff()->representedClass.isNull()) findWrappedClass(*impl->getProxyStuff());
   bind(object, id);
@@ -186,6 +202,7 @@ KvDbObjectPtr KvDxfFileLoader::loadObjectAt(KvUInt64) {
   const bool isSound = attempt([&] {
     if (m_filer.nextItem() != 0 || m_depth > kDeepest) throw KvError(eBadDxfSequence);
     object = createObject(classOfRecord());
+    if (object.isNull()) return m_filer.pushBackItem(), m_filer.skipNextRecord();
     lives = readFields(object);
     // Immediately, since composing the owner may need it.
     if (KvDbObjectPtr original; lives && object->isAProxy() && kvReadOriginalOf(object, original) == eOk)

@@ -100,8 +100,10 @@ private:
   template<class Step> void repeat(Step step);
   KvRxClass* classOfRecord(); // the class of the object whose name has just been read
   KvDbHandle handleOfRecord(const KvDbObject* object) const;
-  void reportSharedHandle(const KvDbObjectId& id);
-  KvDbObjectPtr createObject(KvRxClass* cls); // with the handle of the object whose name has just been read
+  // The following functions concern the object whose name has just been read.
+  bool isLeftover(const KvDbObjectId& id) const; // `id` is that of its handle, which another object has
+  void reportSharedHandle(const KvDbObjectId& id, bool isOfLeftover);
+  KvDbObjectPtr createObject(KvRxClass* cls);              // with its handle; returns null for a leftover
   KvDb::DwgVersion formOf(const KvDbObject* object) const; // the version that determines the groups of the object
   bool readFields(KvDbObject* object);                     // false if the object has erased itself
   bool mayStandHere(const KvRxClass* cls) const;

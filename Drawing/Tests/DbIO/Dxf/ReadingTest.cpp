@@ -346,6 +346,44 @@ TEST_F(DxfFiles, ofTheOldestVersionMayUseAHandleTwice) {
   EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 1) << told;
 }
 
+// The extension dictionary and the draw order of a removed block. New lines have their handles.
+TEST_F(DxfFiles, mayContainLeftoversWhoseHandlesAreTaken) {
+  const auto file = [](const std::string& version, const std::string& owner, const std::string& groupsOfOwner = "") {
+    const std::string line = "100 AcDbEntity|8 0|100 AcDbLine|10 1|11 2|", dictionary = "100 AcDbDictionary|";
+    const std::string lines = "0 LINE|5 A1|" + groupsOfOwner + line + "0 LINE|5 A2|" + line + "0 LINE|5 A3|" + line;
+    const std::string sound = "0 DICTIONARY|5 C|" + dictionary + "3 MINE|350 D|0 DICTIONARY|5 D|330 C|" + dictionary;
+    const std::string left = "0 DICTIONARY|5 A2|" + owner + dictionary +
+                             "3 ACAD_SORTENTS|360 A3|0 SORTENTSTABLE|5 A3|" +
+                             "102 {ACAD_REACTORS|330 A2|102 }|330 A2|100 AcDbSortentsTable|330 A1|";
+    return dxf(header(version) + section("ENTITIES", lines) + section("OBJECTS", left + sound) + "0 EOF|");
+  };
+  for (const char* version : {"AC1012", "AC1014", "AC1015", "AC1018", "AC1032"}) {
+    SCOPED_TRACE(version);
+    const KvDbDatabasePtr drawing = read(file(version, "330 A1|"));
+    const std::string told = warnings();
+    EXPECT_NE(told.find("A2 is used twice"), told.npos);
+    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 1) << told;
+    EXPECT_TRUE(KvDbDictionaryPtr(drawing->getNamedObjectsDictionaryId().safeOpenObject())->has(L"MINE"));
+    KvDbAuditInfo audit;
+    drawing->audit(&audit);
+    EXPECT_EQ(audit.numErrors(), 0);
+    for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+      EXPECT_EQ(kindsIn(throughFile(drawing, {type})->getModelSpaceId()), "LINE LINE LINE");
+    EXPECT_EQ(warnings(), "");
+  }
+  for (const auto& [owner, groupsOfOwner] :
+       {std::pair("330 A1|", "102 {ACAD_XDICTIONARY|360 A2|102 }|"), {"330 C|", ""}, {"330 FF|", ""}, {"", ""}})
+    try {
+      read(file("AC1015", owner, groupsOfOwner));
+      ADD_FAILURE() << owner << groupsOfOwner;
+    } catch (const KvError& error) {
+      EXPECT_NE(std::string(error.what()).find("A2 is used twice"), std::string::npos) << error.what();
+    }
+  KvDbAuditInfo audit;
+  services.recoverFile(streamOf(file("AC1015", "330 A1|")).get(), &audit);
+  EXPECT_GE(audit.numErrors(), 2);
+}
+
 TEST_F(DxfFiles, loseOnlyAnUnreadableValueOfExtendedDataInARecovery) {
   KvDbAuditInfo audit;
   const KvDbDatabasePtr drawing = services.recoverFile(
