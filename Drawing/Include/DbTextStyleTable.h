@@ -8,7 +8,8 @@
 class KvDbTextStyleTable : public KvDbSymbolTable {
 public:
   KV_DB_DECLARE_OBJECT(KvDbTextStyleTable, KvDbTextStyleTableImpl);
-  // Also throws KvError_DuplicateRecordName if the table already contains this shape file.
+  // Also throws KvError_DuplicateRecordName if the table already contains this shape file. Files may have several
+  // records for one, such as that of an xref beside the drawing's own, so all are accepted while the drawing is loaded.
   KvDbObjectId add(KvDbSymbolTableRecord* record) override;
 };
 

@@ -201,6 +201,53 @@ TEST_F(XrefUsers, aFileOfShapesStaysForAnotherReference) {
   }
 }
 
+// The drawing and its xref each have a record for the file.
+TEST_F(XrefUsers, aFileOfShapesCanBeInTheDrawingTwice) {
+  const KvDbDatabasePtr site = newSite();
+  addShapeToDashed(site);
+  write("A", site);
+  addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Dashed");
+  addShapeToDashed(database);
+  const auto shapesOf = [](const KvDbDatabasePtr& plan, const KvChar* linetype) {
+    const auto dashed = openAs<KvDbLinetypeTableRecord>(KvDbSymUtil::getLinetypeId(linetype, plan));
+    return openAs<KvDbTextStyleTableRecord>(dashed->shapeStyleAt(0));
+  };
+  shapesOf(database, L"Dashed")->setFileName(L"others.shx");
+  attachAndLoad("A");
+  shapesOf(database, L"Dashed")->setFileName(L"signs.shx");
+  services.warnings.clear();
+  KvDbDatabasePtr plan = database;
+  for (const KvDbWriteOptions& file :
+       std::initializer_list<KvDbWriteOptions>{{KvDb::kDxf, KvDb::vAC15}, {KvDb::kDwg}, {KvDb::kDxf}, {KvDb::kDxf}}) {
+    plan = throughFile(plan, file);
+    const auto own = shapesOf(plan, L"Dashed"), ofXref = shapesOf(plan, L"A|Dashed");
+    EXPECT_EQ(own->fileName(), L"signs.shx");
+    EXPECT_EQ(ofXref->fileName(), L"signs.shx");
+    EXPECT_TRUE(ofXref->isDependent() && !own->isDependent());
+  }
+  EXPECT_TRUE(services.warnings.empty());
+  EXPECT_THROW(addShapeToDashed(plan), KvError_DuplicateRecordName);
+}
+
+TEST_F(XrefUsers, aFileOfShapesStaysForALinetypeOfTheDrawing) {
+  const KvDbDatabasePtr site = newSite();
+  addShapeToDashed(site);
+  write("A", site);
+  attachAndLoad("A");
+  const KvDbObjectId shapes =
+      openAs<KvDbLinetypeTableRecord>(KvDbSymUtil::getLinetypeId(L"A|Dashed", database))->shapeStyleAt(0);
+  const auto fence = add<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Fence");
+  fence->setNumDashes(1);
+  fence->setShapeStyleAt(0, shapes);
+  fence->setShapeNumberAt(0, 7);
+  database->setVISRETAIN(false); // the file then lacks the linetype of the xref
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+    const KvDbDatabasePtr read = throughFile(database, {type});
+    const auto linetype = openAs<KvDbLinetypeTableRecord>(KvDbSymUtil::getLinetypeId(L"Fence", read));
+    EXPECT_FALSE(linetype->shapeStyleAt(0).isErased()) << type;
+  }
+}
+
 TEST_F(XrefUsers, newObjectsTakeTheIdsOfAnEntityInTheXref) {
   const KvDbDatabasePtr site(block("Site")->xrefDatabase());
   for (const KvDbDatabasePtr& drawing : {database, site}) {

@@ -1,5 +1,6 @@
 #include "DbTextStyleTable.h"
 
+#include "Database/DbDatabaseState.h"
 #include "DbDatabase.h"
 #include "DbNames.h"
 #include "DbTextStyleTableImpl.h"
@@ -34,9 +35,10 @@ KvDbObjectId KvDbTextStyleTable::add(KvDbSymbolTableRecord* record) {
   impl->checkNew(record);
   assertWriteEnabled(false, false);
   const KvString fileName = static_cast<KvDbTextStyleTableRecord*>(record)->fileName();
-  for (const KvDbTextStyleTableRecordPtr other : records())
-    if (!other.isNull() && other->isShapeFile() && other->fileName() == fileName)
-      throw KvError_DuplicateRecordName(other->objectId());
+  if (!KvDbDatabaseState::getImpl(database())->isDatabaseLoading())
+    for (const KvDbTextStyleTableRecordPtr other : records())
+      if (!other.isNull() && other->isShapeFile() && other->fileName() == fileName)
+        throw KvError_DuplicateRecordName(other->objectId());
   if (const KvDbObjectId rival = textStyleNamedAs(record, objectId()); !rival.isNull())
     throw KvError_DuplicateRecordName(rival);
   assertWriteEnabled(false, true);

@@ -3,6 +3,7 @@
 #include "Database/DbDatabaseState.h"
 #include "DbBlockTableRecord.h"
 #include "DbHostAppServices.h"
+#include "DbLinetypeTableRecord.h"
 #include "DbNames.h"
 #include "DbSymbolTable.h"
 #include "DbTextStyleTableRecordImpl.h"
@@ -160,11 +161,20 @@ bool KvDbTextStyleTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb:
   return true;
 }
 
-// In DXF files, shape files have no name, so their xref can only be found through a linetype. Those without a linetype
-// are erased.
+static bool isUsedByLinetype(const KvDbObjectId& style) {
+  const KvDbSymbolTablePtr linetypes = style.database()->getLinetypeTableId().safeOpenObject();
+  for (const KvDbLinetypeTableRecordPtr linetype : linetypes->records())
+    for (int dash = 0; !linetype.isNull() && dash < linetype->numDashes(); ++dash)
+      if (linetype->shapeStyleAt(dash) == style) return true;
+  return false;
+}
+
+// In DXF files, shape files have no name, so their xref can only be found through one of its linetypes. Otherwise, they
+// belong to the drawing itself if it has a linetype that uses them, and are erased if not.
 void KvDbTextStyleTableRecordImpl::adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) {
   KvDbSymbolTableRecordImpl::adjustXrefDependenceFromDXF(blockTable);
-  if (isShapeFile() && xRefBlockId(static_cast<KvDbSymbolTableRecord*>(getObject())).isNull()) setErased(true);
+  const bool hasXref = !xRefBlockId(static_cast<KvDbSymbolTableRecord*>(getObject())).isNull();
+  if (isShapeFile() && !hasXref && !isUsedByLinetype(objectId())) setErased(true);
 }
 
 bool KvDbTextStyleTableRecord::isShapeFile() const { return reading<Impl>(this)->isShapeFile(); }
