@@ -7,6 +7,7 @@
 #include "DbSymUtl.h"
 #include "DbViewport.h"
 #include "DrawnLines.h"
+#include "Gi/KvGiTextStyle.h"
 #include "GiContextForDbDatabase.h"
 #include "KvRxDynamicLinker.h"
 #include "PsPlotStyleServices.h"
@@ -184,6 +185,58 @@ TEST_F(Strokes, ofAPlotFollowThePlotStylesOfItsOwnLayout) {
       const OpenWindow plot(shown, OpenWindow::kPlot);
       KvDbBaseDatabasePE::cast(database)->loadPlotstyleTableForActiveLayout(plot.context, database);
       EXPECT_EQ(plot.context->plotStyleType() != KvGiContext::kNoPlotStyles, shown == sheet) << (current == sheet);
+    }
+}
+
+TEST_F(Strokes, ofLettersHaveNoDashesAndThoseOfTrueTypeFontsNoWidth) {
+  struct Context : KvStaticRxObject<KvGiContextForDbDatabase> { // all plot styles have dashes and a lineweight
+    PStyleType plotStyleType() const override { return type; }
+    void plotStyle(int, KvPsPlotStyleData& data) const override { data = {{}, std::vector<double>{4, -2}, 0.7}; }
+    void plotStyle(KvDbStub*, KvPsPlotStyleData& data) const override { plotStyle(1, data); }
+    void drawText(KvGiGeometrySink& sink, const KvGeMatrix3d& transform, const KvGeVector3d& extrusion,
+                  const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags) const override {
+      KvGiContextForDbDatabase::drawText(sink, transform, extrusion, style, text, length, flags);
+      throw KvError(eOutOfMemory);
+    }
+    PStyleType type = kNoPlotStyles;
+  } context;
+  context.setDatabase(database, false);
+  const struct {
+    const KvChar *typeface, *file;
+    bool isTrueType;
+  } fonts[] = {{L"", L"missing.shx", false},
+               {L"", L"DejaVuSans.ttf", true},
+               {L"", L"missing.TTF", true},
+               {L"Missing Typeface", L"", true}};
+  const struct {
+    KvGiContext::PStyleType type;
+    const char *line, *letter;
+  } plots[] = {{KvGiContext::kNoPlotStyles, "Walls #FF0000 50 [6 -3]", "Walls #FF0000 50"},
+               {KvGiContext::kPlotStylesByColor, "Walls #FF0000 70 [4 -2]", "Walls #FF0000 70"},
+               {KvGiContext::kPlotStylesByName, "Walls #FF0000 70 [4 -2]", "Walls #FF0000 70"}};
+  const KvGePoint3d dot;
+  for (const auto& font : fonts)
+    for (const auto& plot : plots) {
+      SCOPED_TRACE(KvString(font.typeface).toUtf8() + KvString(font.file).toUtf8() + plot.line);
+      context.type = plot.type;
+      context.setPlotGeneration(plot.type != KvGiContext::kNoPlotStyles);
+      KvGiTextStyle style;
+      style.setFont(font.typeface, false, false, 0, 0);
+      style.setFileName(font.file);
+      style.setTextSize(1);
+      style.loadStyleRec(database);
+      DrawnLines lines(context);
+      lines.vectorizer.setLayer(layer(L"Walls")->objectId());
+      lines.vectorizer.polyline(1, &dot);
+      EXPECT_THROW(lines.vectorizer.text({}, {0, 0, 1}, {1, 0, 0}, L"%%uH", -1, false, &style), KvError);
+      lines.vectorizer.polyline(1, &dot);
+      ASSERT_GE(lines.all.size(), 4u);
+      EXPECT_EQ(describe(lines.all.front().stroke), plot.line);
+      EXPECT_EQ(describe(lines.all.back().stroke), plot.line);
+      for (size_t i = 1; i + 1 < lines.all.size(); ++i) {
+        EXPECT_EQ(describe(lines.all[i].stroke), font.isTrueType ? "Walls #FF0000 0" : plot.letter);
+        EXPECT_EQ(lines.all[i].stroke.linetype, nullptr) << "a device may draw its shapes";
+      }
     }
 }
 

@@ -45,7 +45,7 @@ public:
   static constexpr int kMaxDepth = 512;
 
   // What the traits of the geometry that is being drawn come to. It is determined when it is asked for, and valid until
-  // the traits change.
+  // the traits change, or a text begins or ends.
   const KvGiStroke& stroke() const;
   bool isFilling() const; // stroke().isFilled, without determining the rest
 
@@ -103,7 +103,8 @@ protected:
   const KvGeMatrix3d& modelToOutput() const;
   bool isGeometryWanted(); // with the current traits
   virtual void drawClipOutline(const KvGiClipBoundary& boundary, const KvGeMatrix3d& clipToModel);
-  void onTraitsModified() override { m_isStrokeKnown = m_areLayerFlagsKnown = false; } // to be called by overrides
+  // To be called by overrides. It is also called before and after each text, whose stroke differs from that of lines.
+  void onTraitsModified() override { m_isStrokeKnown = m_areLayerFlagsKnown = false; }
 
 private:
   class Node;
@@ -122,6 +123,7 @@ private:
   template<class IsByBlock, class IsByLayer> const Values& ownerOf(IsByBlock isByBlock, IsByLayer isByLayer) const;
   void resolveStroke() const;
   void applyPlotStyle(const KvCmEntityColor& color) const;
+  void applyTextStyle() const;
   KvGiGeometrySink::Points toOutput(size_t count, const KvGePoint3d* points);
   KvGiGeometrySink::Points moved(size_t count, const KvGePoint3d* points);
   KvGeVector3d extrusionAlong(const KvGeVector3d* normal) const;
@@ -132,6 +134,7 @@ private:
   bool m_isAlwaysVisible = false, m_keepsStyles = false;
   std::unique_ptr<View> m_pView;
   Node* m_pNode = nullptr;
+  const KvGiTextStyle* m_pTextStyle = nullptr; // of the text that is being drawn
   std::unique_ptr<KvGeMatrix3d> m_pWorldToOutput;
   std::vector<Transform> m_transforms;
   size_t m_numClips = 0;

@@ -5,6 +5,7 @@
 #include "Gi/KvGiContext.h"
 #include "Gi/KvGiPolyline.h"
 #include "Gi/KvGiTextStyle.h"
+#include "KvScopedValue.h"
 #include <algorithm>
 #include <numbers>
 
@@ -175,6 +176,12 @@ void KvGiBaseVectorizer::text(const KvGePoint3d& position, const KvGeVector3d& n
   }
   const KvGeVector3d z = normal.normal(KvGeContext::gZeroTol), x = direction.normal(KvGeContext::gZeroTol);
   const KvGeMatrix3d place = KvGeMatrix3d().setCoordSystem(position, x, z.crossProduct(x), z);
+  const struct AtEnd { // after m_pTextStyle is restored
+    ~AtEnd() { vectorizer.onTraitsModified(); }
+    KvGiBaseVectorizer& vectorizer;
+  } atEnd{*this};
+  const KvScopedValue<const KvGiTextStyle*> drawn(m_pTextStyle, style);
+  onTraitsModified();
   m_pSink->textProc(modelToOutput() * place, extrusionAlong(&normal), *style, text, length,
                     raw ? KvUInt32{KvGiContext::kRawText} : 0);
 }

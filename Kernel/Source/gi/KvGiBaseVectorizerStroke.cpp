@@ -1,5 +1,6 @@
 // What "by layer", "by block" and default traits come to.
 #include "Gi/KvGiLinetypeTraits.h"
+#include "Gi/KvGiTextStyle.h"
 #include "Gi/KvPsPlotStyleData.h"
 #include "KvDbStub.h"
 #include "KvGiBaseVectorizerImpl.h"
@@ -157,6 +158,13 @@ void KvGiBaseVectorizer::resolveStroke() const {
   setDashes(m_stroke, styles().linetype(m_stroke.linetype).dashes,
             m_stroke.linetypeScale * m_pContext->commonLinetypeScale());
   if (m_pContext->isPlotGeneration()) applyPlotStyle(color);
+  if (m_pTextStyle) applyTextStyle();
+}
+
+void KvGiBaseVectorizer::applyTextStyle() const {
+  m_stroke.linetype = nullptr;
+  m_stroke.dashes.clear();
+  if (m_pTextStyle->isTrueType()) m_stroke.lineWeight = 0; // wide outlines would run together
 }
 
 void KvGiBaseVectorizer::applyPlotStyle(const KvCmEntityColor& color) const {
