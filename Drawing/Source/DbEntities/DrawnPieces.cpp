@@ -12,6 +12,7 @@
 #include "Ge/KvGeEllipArc3d.h"
 #include "Gi/KvGiBaseVectorizer.h"
 #include "Gi/KvGiPathNode.h"
+#include "Gi/KvGiTextStyle.h"
 #include "GiContextForDbDatabase.h"
 #include "Objects/ReferenceCheck.h"
 #include "ResBuf.h"
@@ -124,6 +125,17 @@ public:
       return KvDrawnPieces::ellipArcProc(arc, type, extrusion);
     const KvGeVector3d normal = arc.a().crossProduct(arc.b()) * (sweep < 0 ? -1 : 1);
     isWhole ? placeAs(*add<KvDbCircle>(), arc, normal) : addArc(arc, normal);
+  }
+  // Unlike the text, its letters would follow the linetype and the lineweight of the layer.
+  void textProc(const KvGeMatrix3d& transform, const KvGeVector3d& extrusion, const KvGiTextStyle& style,
+                const KvChar* text, int length, KvUInt32 flags) override {
+    const KvUInt32 first = m_pieces.size();
+    KvDrawnPieces::textProc(transform, extrusion, style, text, length, flags);
+    for (KvUInt32 i = first; i < m_pieces.size(); ++i) {
+      const KvDbEntityPtr piece = m_pieces[i];
+      if (piece->database()) kvThrowIfFailed(piece->setLinetype(piece->database()->getLinetypeContinuousId()));
+      if (style.isTrueType()) kvThrowIfFailed(piece->setLineWeight(KvDb::LineWeight(0)));
+    }
   }
 
 private:

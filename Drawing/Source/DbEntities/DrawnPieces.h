@@ -16,11 +16,11 @@ public:
 protected:
   virtual void setProperties(KvDbEntity* piece) const = 0; // to those of drawContext()
   template<class Entity> KvSmartPtr<Entity> add();
+  KvArray<KvRxObjectPtr>& m_pieces;
 
 private:
   void addLine(const KvGePoint3d& start, const KvGePoint3d& end);
   void addPolyline(std::span<const KvGePoint3d> points, bool isClosed);
-  KvArray<KvRxObjectPtr>& m_pieces;
 };
 
 KvCmColor kvdbColorOf(KvUInt32 rgb); // by its index if it has one

@@ -1,9 +1,11 @@
 // Entities look the same after they have been exploded.
 #include "DbIndexFilterManager.h"
+#include "DbLinetypeTableRecord.h"
 #include "DbSpatialFilter.h"
 #include "DrawnLines.h"
 #include "Files.h"
 #include "Ge/KvGePlane.h"
+#include "Gi/KvGiTextStyle.h"
 #include "GiContextForDbDatabase.h"
 #include "TestReferences.h"
 #include <random>
@@ -149,6 +151,7 @@ INSTANTIATE_TEST_SUITE_P(Seeds, RandomBlocks, testing::Range(1u, 21u));
 class Wheel : public KvDbEntity {
 public:
   KV_DECLARE_MEMBERS(Wheel);
+  KvGiTextStyle lettering; // without a size, there is no text
 
 protected:
   bool subWorldDraw(KvGiWorldDraw* draw) const override {
@@ -158,6 +161,7 @@ protected:
     draw->geometry().circularArc(center, 5, KvGeVector3d::kZAxis, {1, 1, 0}, -1);
     draw->geometry().polyline(4, spokes); // in a slanted plane
     draw->geometry().polyline(5, spokes); // in no plane
+    if (lettering.textSize() > 0) draw->geometry().text({}, {0, 0, 1}, {1, 0, 0}, L"H", -1, false, &lettering);
     return true;
   }
 };
@@ -194,6 +198,32 @@ TEST_F(Wheels, areDrawnAsTheyExplode) {
   const KvDbDatabasePtr old = throughFile(database, {KvDb::kDxf, KvDb::vAC12}); // has no entities of applications
   EXPECT_TRUE(services.warnings.empty());
   EXPECT_EQ(old->getKvDbObjectId(id.getHandle()).objectClass(), KvDbBlockReference::desc());
+}
+
+TEST_F(Wheels, haveTheSameLettersWhenTheyAreExploded) {
+  const auto dashed =
+      openAs<KvDbLinetypeTableRecord>(addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Dashed"));
+  dashed->setNumDashes(2);
+  dashed->setDashLengthAt(0, 3);
+  dashed->setDashLengthAt(1, -1);
+  const KvSmartPtr<Wheel> wheel = Wheel::createObject();
+  block(database->getModelSpaceId())->appendKvDbEntity(wheel);
+  EXPECT_EQ(wheel->setLinetype(dashed->objectId()), eOk);
+  EXPECT_EQ(wheel->setLineWeight(KvDb::LineWeight(50)), eOk);
+  wheel->lettering.setTextSize(1);
+  KvStaticRxObject<KvGiContextForDbDatabase> context;
+  context.setDatabase(database, false);
+  for (const auto& [typeface, expected] : {std::pair(L"", "0 #FF0000 50"), {L"Missing", "0 #FF0000 0"}}) {
+    wheel->lettering.setFont(typeface, false, false, 0, 0);
+    KvArray<KvRxObjectPtr> pieces;
+    ASSERT_EQ(wheel->explodeGeometry(pieces), eOk);
+    DrawnLines drawn(context), exploded(context);
+    drawn.draw(wheel);
+    for (const KvDbEntityPtr piece : std::as_const(pieces)) exploded.draw(piece);
+    EXPECT_EQ(describe(drawn.all.back().stroke), expected);
+    EXPECT_EQ(describe(exploded.all.back().stroke), expected);
+    EXPECT_EQ(describe(exploded.all.front().stroke), "0 #FFFFFF 50 [3 -1]");
+  }
 }
 
 } // namespace
