@@ -86,8 +86,9 @@ public:
   // stays in memory for undo, until KvDbDatabase::clearUndo is called.
   static KvResult detach(KvDbBlockTableRecord* block);
   // Converts the xref to an ordinary block with copies of its entities, and then its nested xrefs as far as possible.
-  // The records of the xref get names like "Site$0$Walls". With insertBind, they keep their original names, and are
-  // replaced by records of the host drawing that have the same names. Where a layer of the xref was frozen in a
+  // The records of the xref get names like "Site$0$Walls". So do objects in its named objects dictionary whose keys the
+  // host drawing has, too, but two dictionaries are merged. With insertBind, the records keep their original names, and
+  // are replaced by records of the host drawing that have the same names. Where a layer of the xref was frozen in a
   // viewport, the layer that replaces it is then frozen in that viewport, too, with all that the host drawing has on
   // it. If the host drawing has given a layer a linetype of another xref, that is bound like by
   // KvDbXRefManExt::bindRecords. Returns eNotXref if the block is not an xref, eFileNotFound if it is not loaded, or

@@ -174,4 +174,48 @@ TEST_F(Binding, bringsADimensionStyleWhoseCopyHasBeenErasedWithItsArrowhead) {
   }
 }
 
+// Only dictionaries are merged.
+TEST_F(Binding, keepsNamedObjectsBesideThoseOfTheHost) {
+  const auto addRoot = [](const KvDbDatabase* drawing, bool asDictionary, const KvChar* text) {
+    KvDbDictionaryPtr dictionary = openAs<KvDbDictionary>(drawing->getNamedObjectsDictionaryId());
+    if (asDictionary) dictionary = openAs<KvDbDictionary>(dictionary->setAt(L"Root", KvDbDictionary::createObject()));
+    const KvDbXrecordPtr data = KvDbXrecord::createObject();
+    const KvDbObjectId id = dictionary->setAt(asDictionary ? L"Style" : L"Root", data);
+    EXPECT_EQ(data->setFromRbChain(KvResBuf::newRb(1, text)), eOk);
+    return id;
+  };
+  const auto found = [](KvDbDatabase* drawing) { // by the line in the bound block
+    const auto bound = openAs<KvDbBlockTableRecord>(KvDbSymUtil::getBlockId(L"Site", drawing));
+    const KvResBufPtr link = bound->newIterator()->entity()->createXrecord(L"Link")->rbChain();
+    const KvDbXrecordPtr data = link->getObjectId(drawing).safeOpenObject();
+    KvString place = L": " + data->rbChain()->getString();
+    for (KvDbObjectId id = data->objectId(); id != drawing->getNamedObjectsDictionaryId(); id = id->ownerId())
+      place = L"/" + openAs<KvDbDictionary>(id->ownerId())->nameAt(id) + place;
+    return place.toUtf8();
+  };
+  const std::tuple<bool, bool, bool, std::string> cases[] = {
+      // whether the host and the xref have dictionaries, and whether it is bound as inserted
+      {false, false, false, "/Site$0$Root: xref"},
+      {true, false, false, "/Site$0$Root: xref"},
+      {false, true, false, "/Site$0$Root/Style: xref"},
+      {true, true, false, "/Root/Site$0$Style: xref"},
+      {false, false, true, "/Root: host"}};
+  for (const auto& [hostHasDictionary, xrefHasDictionary, asInserted, expected] : cases) {
+    SCOPED_TRACE(expected);
+    const KvDbDatabasePtr site = newSite();
+    const KvDbObjectPtr line = openAs<KvDbBlockTableRecord>(site->getModelSpaceId())->newIterator()->entity();
+    const KvDbObjectId root = addRoot(site, xrefHasDictionary, L"xref");
+    EXPECT_EQ(openAs(line->objectId())->createXrecord(L"Link")->setFromRbChain(KvResBuf::newRb(340, root)), eOk);
+    write("Site", site);
+    reload("Site");
+    database->startUndoRecord();
+    addRoot(database, hostHasDictionary, L"host");
+    EXPECT_EQ(KvDbXRefMan::bind(block("Site"), asInserted), eOk);
+    EXPECT_EQ(found(database), expected);
+    for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+      EXPECT_EQ(found(throughFile(database, {type})), expected);
+    database->undo();
+  }
+}
+
 } // namespace

@@ -153,15 +153,22 @@ static KvString keyOfOriginal(const KvDbObjectId& original) {
   return key.isEmpty() || key[0] == L'*' ? KvString(L"*A") : key;
 }
 
-// The key for an entry of an xref begins with the name of the xref, unless its whole dictionary has been copied.
+static bool isDictionary(const KvDbObjectId& id) { return id.objectClass()->isDerivedFrom(KvDbDictionary::desc()); }
+
+// The key for an entry of an xref begins with the name of the xref, unless its whole dictionary has been copied. Named
+// objects keep theirs, so that dictionaries are merged; in a binding, all others keep it only if it is free.
 static KvString keyInHost(const KvDbObjectId& original, const KvDbDictionary* dictionary, const KvDbIdMapping& idMap) {
   const KvString key = keyOfOriginal(original);
   const KvDbObjectId block = idMap.insertingXrefBlockId(), source = original->ownerId();
   if (block.isNull() || key[0] == L'*' || idMap.deepCloneContext() == KvDb::kDcBindingAsInserted ||
-      kvdbPairOf(idMap, source).isCloned() || source == idMap.origDb()->getNamedObjectsDictionaryId())
+      kvdbPairOf(idMap, source).isCloned())
     return key;
+  const bool isBound = idMap.deepCloneContext() == KvDb::kDcBinding;
+  const KvDbObjectId rival = dictionary->getAt(key);
+  const bool hasRoom = rival.isErased() || (isDictionary(rival) && isDictionary(original));
+  if (source == idMap.origDb()->getNamedObjectsDictionaryId() && (hasRoom || !isBound)) return key;
   const KvString prefix = KvDbSymUtil::getSymbolName(block);
-  if (idMap.deepCloneContext() != KvDb::kDcBinding) return prefix + L"|" + key;
+  if (!isBound) return prefix + L"|" + key;
   for (unsigned index = 0;; ++index)
     if (const KvString bound = prefix + KvString().format(L"$%u$", index) + key; !dictionary->has(bound)) return bound;
 }
