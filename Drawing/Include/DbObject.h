@@ -238,7 +238,7 @@ protected:
   virtual KvResult subOpen(KvDb::OpenMode mode);
   virtual void subClose();
   // Also called during undo and redo, and when a transaction is aborted. What it erases or unerases there is left as it
-  // is: parts of the object come back, or go, by themselves.
+  // is: parts of the object come back, or go, by themselves. Not called for a copy whose ids are still in flux.
   virtual KvResult subErase(bool erasing);
   virtual void subHandOverTo(KvDbObject* newObject);
   virtual void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict);

@@ -2,8 +2,11 @@
 #include "DbCircle.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "DbIdMapping.h"
+#include "DbObjectOverrule.h"
 #include "Files.h"
 #include "LongTransactions/TestEdits.h"
+#include "RxEvent.h"
 
 namespace {
 
@@ -186,6 +189,39 @@ TEST_F(Parts, goWithTheirOwnerIfAnotherObjectTakesItsId) {
   EXPECT_TRUE(fitting.isErased());
   database->undo();
   EXPECT_EQ(shown(space()), before);
+}
+
+// Until its ids are translated, a copy lists the parts of its original.
+TEST_F(Parts, stayWithTheOriginalOfARefusedOrErasedCopy) {
+  struct Intervening : KvStaticRxObject<KvRxEventReactor> {
+    void beginDeepCloneXlation(KvDbIdMapping& idMap) override {
+      KvDbIdPair pair(original);
+      if (refuses || !idMap.lookup(pair)) throw KvError(eVetoed);
+      EXPECT_EQ(pair.value().safeOpenObject(KvDb::kForWrite)->erase(), eOk);
+    }
+    KvDbObjectId original;
+    bool refuses = false;
+  } reactor;
+  struct AsUsual : KvStaticRxObject<KvDbObjectOverrule> {
+    bool isApplicable(const KvRxObject*) const override { return true; }
+  } overrule;
+  reactor.original = first;
+  kvrxEvent()->addReactor(&reactor);
+  KvRxOverrule::addOverrule(Pipe::desc(), &overrule, KvRx::kObjectOverrule);
+  const KvDbDatabasePtr other = services.createDatabase();
+  const std::string before = shown(space());
+  for (const bool refuses : {true, false})
+    for (const bool isOverruled : {false, true}) {
+      reactor.refuses = refuses;
+      KvRxOverrule::s_bIsOverruling = isOverruled;
+      const KvDbIdMappingPtr idMap = KvDbIdMapping::createObject();
+      EXPECT_THROW(database->wblockCloneObjects({first}, other->getModelSpaceId(), *idMap, KvDb::kDrcIgnore), KvError);
+      EXPECT_EQ(shown(space()), before) << refuses << isOverruled;
+      EXPECT_EQ(shown(other->getModelSpaceId()), "") << refuses << isOverruled;
+    }
+  KvRxOverrule::s_bIsOverruling = false;
+  KvRxOverrule::removeOverrule(Pipe::desc(), &overrule, KvRx::kObjectOverrule);
+  kvrxEvent()->removeReactor(&reactor);
 }
 
 } // namespace

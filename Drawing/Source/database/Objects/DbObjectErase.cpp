@@ -34,7 +34,8 @@ KvResult KvDbObject::erase(bool erasing) {
   const auto overrule =
       this == database.get() ? nullptr : KvRxOverrule::first<KvDbObjectOverrule>(this, KvRx::kObjectOverrule);
   KvResult refused = eOk;
-  databaseImpl->callErasing([&] { refused = overrule ? overrule->erase(this, erasing) : subErase(erasing); });
+  if (!isKvDbObjectIdsInFlux()) // a copy still lists the parts of its original, which they would erase
+    databaseImpl->callErasing([&] { refused = overrule ? overrule->erase(this, erasing) : subErase(erasing); });
   if (refused != eOk && !databaseImpl->isRollingBack()) return refused;
 
   KvDbObjectImpl::announceChange(this);
