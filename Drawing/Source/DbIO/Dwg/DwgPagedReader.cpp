@@ -19,8 +19,8 @@ constexpr KvUInt32 kSecurityAt = 0x18, kDataEncrypted = 1, kPropertiesEncrypted 
 constexpr KvUInt32 kPageMapPlaceAt = 0x54, kSectionMapNumberAt = 0x5C; // positions in the masked block
 constexpr size_t kSectionCount = size_t(kRevHistory) + 1;
 // Pages that contain only zeros may be missing, so a few bytes could claim gigabytes. This is the maximum size that a
-// section may have without pages.
-constexpr KvUInt64 kMostZeros = 4 << 20;
+// section may have without pages. Solids that were deleted can leave more than 10 MB in AcDb:AcDsPrototype_1b.
+constexpr KvUInt64 kMostZeros = 64 << 20;
 // Packed pages can grow 255-fold, which real sections do only in parts, such as blank images. Larger sections than this
 // must not be more than kMostGrowth times as large as their pages.
 constexpr KvUInt64 kMostUnusual = 256 << 20, kMostGrowth = 16;

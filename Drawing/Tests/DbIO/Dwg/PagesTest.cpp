@@ -119,4 +119,18 @@ TEST_F(DwgPages, aSmallFileHasNoHugeSections) {
   EXPECT_THROW(hasHugeMap.open(), KvError_DwgDamaged);
 }
 
+TEST_F(DwgPages, mayLackThoseWithZeros) {
+  constexpr KvUInt64 kMost = 64 << 20;
+  for (const KvUInt64 size : {kMost, kMost + kPageSize + 1}) {
+    FileOfMaps file;
+    file.add(kBulkData, 1, 0x80);
+    file.sections.back().size = size;
+    if (size > kMost) {
+      EXPECT_THROW(file.open(), KvError_DwgDamaged);
+    } else {
+      EXPECT_TRUE(std::ranges::equal(file.open()->read(kBulkData, kMost - 2, 2), KvDwgBytes(2)));
+    }
+  }
+}
+
 } // namespace
