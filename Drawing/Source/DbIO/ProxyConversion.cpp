@@ -13,6 +13,7 @@
 #include "Entities/DbEntityImpl.h"
 #include "KvMemoryStream.h"
 #include "ProxyClass.h"
+#include "ResBuf.h"
 
 namespace {
 
@@ -33,26 +34,80 @@ KvResult readFromBits(KvDbObject* object, const KvProxyStuff& stuff) {
   return object->dwgInFields(&filer);
 }
 
-// Writes the groups as DXF text and lets the object read it.
-KvResult readFromGroups(KvDbObject* object, const KvProxyStuff& stuff) {
+// Its filer first writes groups as DXF text, and then reads them.
+struct GroupsAsText {
+  GroupsAsText(const KvDbObject* object, const KvProxyStuff& stuff) {
+    controller.drawing = object->database();
+    controller.setDwgVer(static_cast<KvDb::DwgVersion>(stuff.dwgVersion));
+    controller.setMaintVer(static_cast<KvDb::MaintReleaseVer>(stuff.maintRelease));
+    filer.openW(output);
+  }
+  void beginReading() {
+    filer.wrString(0, L"EOF");
+    const KvSmartPtr<KvMemoryStream> text = KvMemoryStream::createNew();
+    output.moveTo(text);
+    lines.load(text);
+    filer.openR(lines, {lines.begin(), lines.end()}, "EOF");
+  }
+
   struct Controller : KvStaticRxObject<KvDbFilerController> {
     KvDbDatabase* database() const override { return drawing; }
     KvDbDatabase* drawing = nullptr; // without setDatabase, which would affect the marks on its objects
   } controller;
-  controller.drawing = object->database();
-  controller.setDwgVer(static_cast<KvDb::DwgVersion>(stuff.dwgVersion));
-  controller.setMaintVer(static_cast<KvDb::MaintReleaseVer>(stuff.maintRelease));
-  KvDxfTextFiler filer(&controller);
   KvDxfOutput output;
-  filer.openW(output);
-  for (const KvUnreadGroup& group : kvdbUnreadGroupsFor(&filer, stuff)) group.dxfOut(&filer);
-  filer.wrString(0, L"EOF");
-  const KvSmartPtr<KvMemoryStream> text = KvMemoryStream::createNew();
-  output.moveTo(text);
   KvDxfLines lines;
-  lines.load(text);
-  filer.openR(lines, {lines.begin(), lines.end()}, "EOF");
-  return object->dxfInFields(&filer);
+  KvDxfTextFiler filer{&controller};
+};
+
+KvResult readFromGroups(KvDbObject* object, const KvProxyStuff& stuff) {
+  GroupsAsText text(object, stuff);
+  for (const KvUnreadGroup& group : kvdbUnreadGroupsFor(&text.filer, stuff)) group.dxfOut(&text.filer);
+  text.beginReading();
+  return object->dxfInFields(&text.filer);
+}
+
+// Returns false if the form of a value is not known, or if the data do not end with the groups. docs/dwg-format.md
+// describes the form.
+bool copyGroupsInBits(const KvProxyStuff& stuff, KvDxfTextFiler& text) {
+  KvDwgProxyFiler bits(text.database(), &stuff);
+  bits.openR(&stuff.data, &stuff.strings);
+  if (bits.rdInt32() != KvProxyClass::kObjectItem) return false;
+  (void)bits.rdInt32(); // the number of the class
+  auto reference = stuff.ids.begin();
+  while (const int code = bits.rdInt16()) {
+    switch (KvDxfCode::_getType(code)) {
+    case KvDxfCode::Name:
+    case KvDxfCode::String:
+    case KvDxfCode::LayerName: text.wrString(code, bits.rdString()); break;
+    case KvDxfCode::Bool:
+    case KvDxfCode::Integer8:
+    case KvDxfCode::Integer16: text.wrInt16(code, bits.rdInt16()); break;
+    case KvDxfCode::Integer32: text.wrInt32(code, bits.rdInt32()); break;
+    case KvDxfCode::Double: text.wrDouble(code, bits.rdDouble()); break;
+    case KvDxfCode::ObjectId:
+    case KvDxfCode::SoftPointerId:
+    case KvDxfCode::HardPointerId:
+    case KvDxfCode::SoftOwnershipId:
+    case KvDxfCode::HardOwnershipId:
+      if (reference == stuff.ids.end()) return false;
+      text.wrObjectId(code, (reference++)->id);
+      break;
+    default: return false;
+    }
+  }
+  return bits.isEof() && reference == stuff.ids.end();
+}
+
+KvResult readFromGroupsInBits(KvDbObject* object, const KvProxyStuff& stuff) {
+  GroupsAsText text(object, stuff);
+  if (!copyGroupsInBits(stuff, text.filer)) return eNotImplemented;
+  text.beginReading();
+  if (const KvResult failed = object->dxfInFields(&text.filer); failed != eOk) return failed;
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (impl->getProxyStuff()) return eUnknownObjectType; // the class is not interpreted
+  if (!text.filer.atEndOfObject() && !text.filer.atExtendedData()) return eNotImplemented; // groups would be lost
+  impl->dxfInXData(&text.filer, true);
+  return eOk;
 }
 
 // From a DXF file, the proxy has the attributes or vertices that followed it. Returns null if the object has none.
@@ -68,7 +123,7 @@ KvEntitySeqEndContainer* takeParts(KvDbObject* object, const KvProxyStuff& stuff
 }
 
 KvResult readOwnFields(KvDbObject* object, const KvProxyStuff& stuff) {
-  if (stuff.hasDxfGroups) return eNotImplemented;
+  if (stuff.hasDxfGroups) return readFromGroupsInBits(object, stuff);
   if (stuff.format == KvDb::kDwg) return readFromBits(object, stuff);
   if (!stuff.proxyFileVersion) return readFromGroups(object, stuff);
   const std::optional<KvProxyStuff> bits = kvdbUnwrapped(stuff);
@@ -127,12 +182,15 @@ KvResult kvReadOriginalOf(KvDbObject* proxy, KvDbObjectPtr& original) {
   if (impl->isEntity()) copyEntityProperties(static_cast<KvDbEntity*>(proxy), static_cast<KvDbEntity*>(object.get()));
   try {
     if (const KvResult failed = readOwnFields(object, *stuff); failed != eOk) return failed;
+    // These groups contain the extended data. The proxy itself has only those that were set since.
+    if (stuff->hasDxfGroups)
+      impl->setXData(KvDbSystemInternals::getImpl(proxy)->xData(nullptr, true), true, 0xFFFF, false, false);
   } catch (const KvError& error) {
     return error.code();
   }
   if (impl->getProxyStuff()) return eUnknownObjectType; // the class is not interpreted either
   KvEntitySeqEndContainer* const list = takeParts(object, *stuff);
-  proxy->handOverTo(object, true, true);
+  proxy->handOverTo(object, !stuff->hasDxfGroups, true);
   if (list) list->sequenceEndRead();
   impl->objectId()->setFlags(0, kObjectSameOnDisk);
   original = object;

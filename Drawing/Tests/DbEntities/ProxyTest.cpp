@@ -394,6 +394,123 @@ TEST_F(Proxies, TakeVisualStylesIntoVersionsThatLackThem) {
   EXPECT_EQ(openAs<KvDbVisualStyle>(id)->description(), description);
 }
 
+// --- data that consist of the groups of a DXF file, in bits
+
+class ProxiesWithGroups : public Proxies {
+protected:
+  using Write = std::function<void(KvDwgProxyFiler&)>;
+
+  // Puts a proxy in the place of the object, as other programs have written it.
+  static void wrap(const KvDbObjectId& id, const Write& write) {
+    const KvDbObjectPtr object = openAs(id);
+    const KvDbProxyObjectPtr proxy = kvObjectToProxy(*object, KvDb::vAC15, KvDb::kMRelease0);
+    KvProxyStuff& stuff = stuffOf(proxy);
+    stuff.proxyFileVersion = KvDb::vAC15;
+    stuff.hasDxfGroups = true;
+    KvDwgProxyFiler bits(id.database(), &stuff);
+    bits.openW(&stuff.data, nullptr);
+    bits.wrInt32(499);
+    bits.wrInt32(1234); // the number of the class in an earlier file
+    write(bits);
+    stuff.ids = bits.getIds();
+    bits.close();
+    object->handOverTo(proxy, true, true);
+  }
+  static void put(KvDwgProxyFiler& bits, KvInt16 code, const KvChar* text) {
+    bits.wrInt16(code);
+    bits.wrString(text);
+  }
+  static void put(KvDwgProxyFiler& bits, KvInt16 code, KvInt16 number) {
+    bits.wrInt16(code);
+    bits.wrInt16(number);
+  }
+  static void put(KvDwgProxyFiler& bits, KvInt16 code, double number) {
+    bits.wrInt16(code);
+    bits.wrDouble(number);
+  }
+  static void put(KvDwgProxyFiler& bits, KvInt16 code, const KvDbObjectId& owned) {
+    bits.wrInt16(code);
+    bits.wrHardOwnershipId(owned);
+  }
+};
+
+TEST_F(ProxiesWithGroups, ComeToLifeWithTheirExtendedData) {
+  loadApplication();
+  const KvDbObjectId order = addNamed(L"Order", Order::createObject()),
+                     part = database->addKvDbObject(KvDbXrecord::createObject(), order),
+                     scale = openAs<KvDbDictionary>(database->getScaleListDictionaryId(true))->getAt(L"A1");
+  openAs(order)->setXData(xData());
+  wrap(order, [&](KvDwgProxyFiler& bits) {
+    put(bits, 100, L"Fields");
+    put(bits, 1, L"Eiche ge\u00F6lt, 5 k\u03A9");
+    put(bits, 360, part);
+    put(bits, 1001, L"Joinery");
+    put(bits, 1000, L" ^J\u00F6rg ");
+    put(bits, 1070, KvInt16(-2));
+    bits.wrInt16(1071);
+    bits.wrInt32(-70'000);
+    put(bits, 1040, 0.1);
+    bits.wrInt16(0);
+  });
+  wrap(scale, [](KvDwgProxyFiler& bits) {
+    put(bits, 100, L"AcDbScale");
+    put(bits, 70, KvInt16(0));
+    put(bits, 300, L"1:3");
+    put(bits, 140, 1.0);
+    put(bits, 141, 3.0);
+    put(bits, 290, KvInt16(0));
+    bits.wrInt16(0);
+  });
+  database->startUndoRecord();
+  EXPECT_EQ(kvdbResurrectMeNow(order), eOk);
+  database->undo();
+  const KvDbHandle handle = scale.getHandle();
+  const std::string file = fileOf(database, {KvDb::kDwg, KvDb::vAC15});
+  for (const bool isPartial : {false, true}) {
+    database = services.readFile(streamOf(file).get(), false, isPartial);
+    const KvSmartPtr<Order> read = openAs<Order>(named(database, L"Order"), KvDb::kForRead);
+    EXPECT_EQ(read->text, L"Eiche ge\u00F6lt, 5 k\u03A9");
+    EXPECT_EQ(openAs(read->owned)->ownerId(), read->objectId());
+    EXPECT_EQ(read->xData(L"ACAD")->next()->getInt16(), 7); // set when the object was a proxy
+    KvResBufPtr value = read->xData(L"Joinery")->next();
+    EXPECT_EQ(value->getString(), L" ^J\u00F6rg ");
+    EXPECT_EQ((value = value->next())->getInt16(), -2);
+    EXPECT_EQ((value = value->next())->getInt32(), -70'000);
+    EXPECT_EQ(value->next()->getDouble(), 0.1);
+    const KvDbScalePtr third = openAs<KvDbScale>(database->getKvDbObjectId(handle), KvDb::kForRead);
+    EXPECT_EQ(third->scaleName(), L"1:3");
+    EXPECT_EQ(third->drawingUnits(), 3);
+  }
+}
+
+TEST_F(ProxiesWithGroups, StayAsTheyAreIfTheirFormIsNotKnown) {
+  loadApplication();
+  const std::pair<const KvChar*, Write> cases[] = {
+      {L"point", [](auto& bits) { put(bits, 10, 1.0), bits.wrDouble(1), bits.wrDouble(1), bits.wrInt16(0); }},
+      {L"bytes", [](auto& bits) { put(bits, 310, L"00"), bits.wrInt16(0); }},
+      {L"group that the class does not read", [](auto& bits) { put(bits, 70, KvInt16(1)), bits.wrInt16(0); }},
+      {L"missing reference", [](auto& bits) { bits.wrInt16(360), bits.wrInt16(0); }},
+      {L"missing group", [](auto& bits) { bits.wrHardOwnershipId({}), bits.wrInt16(0); }},
+      {L"missing end", [](auto& bits) { put(bits, 1, L"Eiche"); }},
+      {L"early end", [](auto& bits) { bits.wrInt16(0), put(bits, 1, L"Eiche"), bits.wrInt16(0); }}};
+  std::vector<KvBitBinaryData> data;
+  for (const auto& [name, write] : cases) {
+    const KvDbObjectId id = addNamed(name, Order::createObject());
+    wrap(id, [&](KvDwgProxyFiler& bits) { put(bits, 100, L"Fields"), write(bits); });
+    data.push_back(stuffOf(openAs(id)).data);
+  }
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC15, KvDb::vAC32}) {
+    database = throughFile(database, {KvDb::kDwg, version});
+    for (size_t i = 0; i < data.size(); ++i) {
+      SCOPED_TRACE(KvString(cases[i].first).toUtf8());
+      const KvDbObjectId id = named(database, cases[i].first);
+      EXPECT_NE(kvdbResurrectMeNow(id), eOk);
+      const KvProxyStuff& stuff = stuffOf(openAs<KvDbProxyObject>(id));
+      EXPECT_TRUE(stuff.hasDxfGroups && stuff.data == data[i] && stuff.data.bitSize() == data[i].bitSize());
+    }
+  }
+}
+
 // --- entities that name other records, and are followed by their attributes or vertices in DXF files
 
 class ProxiesWithParts : public UnreadTest {
