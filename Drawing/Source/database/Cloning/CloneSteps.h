@@ -57,6 +57,9 @@ void kvdbReplaceExisting(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdP
 // dropped.
 bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy,
                          KvDb::DuplicateRecordCloning rule);
+// A name for the copy of a record that has none, with the handle of `id`. No record of the table has it: records
+// without a name have nothing in common, so none may take the place of another.
+KvString kvdbNameForNameless(const KvDbObjectId& id, const KvDbSymbolTable* table);
 void kvdbDiscardCopy(const KvDbObjectId& id); // permanently; for objects that were created in the open transaction
 KvDbObjectPtr kvdbOpenDespiteLock(const KvDbObjectId& id); // for write, also an entity on a locked layer
 // Erases objects, even on locked layers. Throws the error code if an object cannot be erased.

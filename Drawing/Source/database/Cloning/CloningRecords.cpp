@@ -23,6 +23,13 @@ KvString kvdbBoundName(const KvString& xref, unsigned index, const KvString& nam
   return star + xref + KvString().format(L"$%u$", index) + name.mid(star.getLength());
 }
 
+KvString kvdbNameForNameless(const KvDbObjectId& id, const KvDbSymbolTable* table) {
+  const KvString generated = kvDbGenerateName(id, &kvdbHostOf(id.database()));
+  KvString name = generated;
+  for (unsigned index = 0; table && table->has(name); ++index) name = kvdbBoundName(KvString(), index, generated);
+  return name;
+}
+
 KvString kvdbBoundName(const KvString& name) {
   KvString made = name;
   const bool isHidden = made.replace(L"|*", L"|") > 0;
@@ -187,7 +194,8 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
   const bool isTableCloned = kvdbPairOf(idMap, ownerId()).isCloned();
   const bool isLoad = idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull();
   const bool givesWay =
-      impl->isXref() || (!isLoad && !isStarName(getName()) && idMap.duplicateRecordCloning() == KvDb::kDrcIgnore);
+      !getName().isEmpty() &&
+      (impl->isXref() || (!isLoad && !isStarName(getName()) && idMap.duplicateRecordCloning() == KvDb::kDrcIgnore));
   const KvDbObjectId existing = givesWay && !isTableCloned && idMap.destDb()
                                     ? KvDbSymUtil::getBlockId(getName(), idMap.destDb())
                                     : KvDbObjectId();
@@ -225,18 +233,6 @@ KvDbObjectId addOrFindConflict(KvDbSymbolTable* table, KvDbSymbolTableRecord* re
   }
 }
 
-// Gives the copy a name. Returns true if the unnamed record of the table is used instead.
-bool nameNamelessCopy(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy) {
-  if (const KvDbObjectId nameless = table->getAt(KvString()); !nameless.isNull()) {
-    kvdbUseExistingInstead(nameless, pair, idMap);
-    return true;
-  }
-  const bool isMerge = idMap.deepCloneContext() == KvDb::kDcSymTableMerge;
-  const KvString name = kvDbGenerateName(isMerge ? pair.key() : copy->objectId(), &kvdbHostOf(idMap.destDb()));
-  implOf<KvDbSymbolTableRecordImpl>(copy)->setKeyName(isMerge ? name + L"_XREF" : name);
-  return false;
-}
-
 } // namespace
 
 bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy,
@@ -251,7 +247,7 @@ bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping
       kvdbUseExistingInstead(KvDbObjectId(), pair, idMap);
       return false;
     }
-    if (nameNamelessCopy(pair, table, idMap, copy)) return true;
+    implOf<KvDbSymbolTableRecordImpl>(copy)->setKeyName(kvdbNameForNameless(copy->objectId(), table));
     rival = addOrFindConflict(table, copy);
   }
   if (rival.isNull()) return true;
@@ -273,6 +269,11 @@ static void mergeXrefTable(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMappi
                            KvDbSymbolTableRecord* copy) {
   KvDbSymbolTableRecordImpl* impl = implOf<KvDbSymbolTableRecordImpl>(copy);
   const KvDbObjectId block = idMap.insertingXrefBlockId();
+  if (copy->getName().isEmpty() && impl->needsName()) {
+    kvdbWarn(eEmptyName, pair.key());
+    const KvDbSymbolTablePtr own = KvDbSymbolTable::cast(pair.key()->ownerId().openObject());
+    impl->setKeyName(kvdbNameForNameless(pair.key(), own)); // the next load finds the copy by this name
+  }
   const KvString ownName = copy->getName(), blockName = KvDbSymUtil::getSymbolName(block);
   impl->setXrefBlockId(block, copy);
   const bool isRenamed = impl->mangleName(KvDb::kDcSymTableMerge, KvDb::kDrcXrefMangleName, ownName, 0, blockName);

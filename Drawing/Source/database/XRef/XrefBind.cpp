@@ -241,8 +241,11 @@ private:
     const KvString inFile = !impl->needsName()         ? KvString()
                             : m_originals.contains(id) ? nameInFile(m_originals[id])
                                                        : merged.mid(merged.find(L'|') + 1);
-    const KvString own = kvdbBoundName(inFile); // it may belong to an xref in the loaded drawing
+    KvString own = kvdbBoundName(inFile); // it may belong to an xref in the loaded drawing
     const bool isAnonymousBlock = isStarName(own) && record->isKindOf(KvDbBlockTableRecord::desc());
+    if (isAnonymousBlock) own = own.left(2); // the table adds a new number
+    if (own.isEmpty() && impl->needsName())
+      own = kvdbNameForNameless(id, KvDbSymbolTablePtr(record->ownerId().safeOpenObject()));
     const bool isPlain = m_pIdMap->m_rule == KvDb::kDrcIgnore || isAnonymousBlock || own.isEmpty();
     for (unsigned index = 0;; ++index) try {
         impl->setName(isPlain ? own : kvdbBoundName(m_pBlock->getName(), index, own));
