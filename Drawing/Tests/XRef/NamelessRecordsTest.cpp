@@ -1,4 +1,5 @@
 // Files of other programs can contain text styles, dimension styles and blocks without a name.
+#include "ApLongTransactions.h"
 #include "DbDimStyleTable.h"
 #include "DbIdMapping.h"
 #include "DbText.h"
@@ -116,4 +117,24 @@ TEST_F(NamelessRecords, keepTheirFontsWhateverTheHostDrawingHas) {
       EXPECT_EQ(fontsIn(block(name)->objectId()), expected);
     }
   }
+}
+
+TEST_F(NamelessRecords, areTheSameAfterAnEditInPlace) {
+  write("Site", newNotes({L"romans", L"gothic"}));
+  const KvDbDatabasePtr site(openAs<KvDbBlockTableRecord>(attachAndLoad("Site"))->xrefDatabase());
+  KvDbObjectIdArray edited{openAs<KvDbBlockTableRecord>(site->getModelSpaceId())->newIterator()->objectId()};
+  const KvDbObjectId model = database->getModelSpaceId(),
+                     reference = openAs<KvDbBlockTableRecord>(model)->newIterator()->objectId();
+  const std::string before = picture();
+  expectStepsUndone({[&] {
+    KvDbObjectId edit;
+    const KvDbIdMappingPtr refused = KvDbIdMapping::createObject();
+    EXPECT_EQ(kvapLongTransactionManager()->checkOut(edit, edited, model, *refused, reference), eOk);
+    EXPECT_EQ(kvapLongTransactionManager()->checkIn(edit, *refused), eOk);
+  }});
+  EXPECT_EQ(picture(), before);
+  site->restoreOriginalXrefSymbols();
+  const KvDbBlockReferencePtr notes = edited[0].openObject();
+  EXPECT_EQ(KvDbSymUtil::getSymbolName(notes->blockTableRecord()), L"");
+  EXPECT_EQ(fontsIn(site->getModelSpaceId()), "romans gothic ");
 }

@@ -108,9 +108,18 @@ private:
     if (edited.isEmpty()) return;
     KvDbDatabase* drawing = m_pImpl->m_destinationBlock.database();
     if (m_pImpl->m_type == KvDbLongTransaction::kWithinDrawing)
-      drawing->deepCloneObjects(edited, m_origin, *m_pImpl->m_pCheckInMap);
-    else
-      drawing->wblockCloneObjects(edited, m_origin, *m_pImpl->m_pCheckInMap, KvDb::kDrcPlainName);
+      return drawing->deepCloneObjects(edited, m_origin, *m_pImpl->m_pCheckInMap);
+    pairNamelessRecords();
+    drawing->wblockCloneObjects(edited, m_origin, *m_pImpl->m_pCheckInMap, KvDb::kDrcPlainName);
+  }
+
+  // Others are found by their names. The copies of these have got names, which other records may have by now.
+  void pairNamelessRecords() const {
+    kvdbForEachPair(*m_pImpl->m_pCheckOutMap, [this](const KvDbIdPair& checkedOut) {
+      const KvDbSymbolTableRecordPtr original = KvDbSymbolTableRecord::cast(checkedOut.key().openObject());
+      if (checkedOut.isCloned() && !original.isNull() && original->getName().isEmpty())
+        kvdbAssignCounterpart(*m_pImpl->m_pCheckInMap, checkedOut.value(), checkedOut.key());
+    });
   }
 
   // Attributes and vertices that the user has given to another entity are still in the list of the former one.
