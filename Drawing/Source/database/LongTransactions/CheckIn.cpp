@@ -9,6 +9,7 @@
 #include "DbBlockReference.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
+#include "DbSymUtl.h"
 #include "Entities/DbEntityImpl.h"
 #include "LongTransactionSteps.h"
 #include "Objects/ReferenceCheck.h"
@@ -116,9 +117,10 @@ private:
   // Others are found by their names. The copies of these have got names, which other records may have by now.
   void pairNamelessRecords() const {
     kvdbForEachPair(*m_pImpl->m_pCheckOutMap, [this](const KvDbIdPair& checkedOut) {
-      const KvDbSymbolTableRecordPtr original = KvDbSymbolTableRecord::cast(checkedOut.key().openObject());
-      if (checkedOut.isCloned() && !original.isNull() && original->getName().isEmpty())
-        kvdbAssignCounterpart(*m_pImpl->m_pCheckInMap, checkedOut.value(), checkedOut.key());
+      const KvDbObjectId original = checkedOut.key();
+      if (checkedOut.isCloned() && original.objectClass()->isDerivedFrom(KvDbSymbolTableRecord::desc()) &&
+          !original.isErased() && KvDbSymUtil::getSymbolName(original).isEmpty())
+        kvdbAssignCounterpart(*m_pImpl->m_pCheckInMap, checkedOut.value(), original);
     });
   }
 
