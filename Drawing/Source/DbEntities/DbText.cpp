@@ -3,10 +3,10 @@
 #include "DbDatabase.h"
 #include "DbSymUtl.h"
 #include "DbTextStyleTableRecord.h"
-#include "Gi/KvGiContext.h"
 #include "Gi/KvGiTextStyle.h"
 #include "Gi/KvGiViewportDraw.h"
 #include "Gi/KvGiWorldDraw.h"
+#include "GiContextForDbDatabase.h"
 #include "Objects/ReferenceCheck.h"
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbText, KvDbPlanarEntity);
@@ -157,7 +157,10 @@ KvDbTextImpl::Placement KvDbTextImpl::placementOf(const KvString& text, KvGiText
 }
 
 void KvDbTextImpl::justify() {
-  if (isJustified()) m_place = placementOf(shownText(), giTextStyleFromDb(styleId()), KvStaticRxObject<KvGiContext>());
+  if (!isJustified()) return;
+  KvStaticRxObject<KvGiContextForDbDatabase> context; // finds the same fonts as a picture of the drawing
+  context.setDatabase(database(), false);
+  m_place = placementOf(shownText(), giTextStyleFromDb(styleId()), context);
 }
 
 // Calculates the justification again, because the stored placement may be for a font that is missing here, or that the

@@ -49,6 +49,23 @@ TEST_F(Texts, standAtTheirAlignmentPoint) {
   }
 }
 
+TEST_F(Texts, areStoredWhereTheyAreDrawnEvenIfTheirFontIsMissing) {
+  openAs<KvDbTextStyleTableRecord>(database->getTextStyleStandardId())->setFont(L"Missing Sans", false, false, 0, 0);
+  const KvDbAttributeDefinitionPtr definition = tagged<KvDbAttributeDefinition>();
+  const KvDbAttributePtr attribute = KvDbAttribute::createObject();
+  attribute->setAttributeFromBlock(definition, {});
+  for (const KvDbTextPtr& title : {text(), KvDbTextPtr(definition), KvDbTextPtr(attribute)})
+    for (const KvDb::TextHorzMode mode :
+         {KvDb::kTextCenter, KvDb::kTextRight, KvDb::kTextAligned, KvDb::kTextMiddle, KvDb::kTextFit}) {
+      title->setPosition({1, 2, 3});
+      title->setAlignmentPoint({21, 2, 3});
+      title->setHorizontalMode(mode);
+      const KvGeExtents3d drawn = boxOf(title);
+      title->setHorizontalMode(KvDb::kTextLeft); // is drawn at its stored place
+      EXPECT_TRUE(sameBox(boxOf(title), drawn)) << nameOf(title) << mode;
+    }
+}
+
 TEST_F(Texts, followADistortionStrokeByStroke) {
   const KvGeMatrix3d turn = KvGeMatrix3d::rotation(0.4, {0, 1, 3});
   for (int flags = 0; flags < 16; ++flags) {

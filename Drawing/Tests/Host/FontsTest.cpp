@@ -96,3 +96,35 @@ TEST_F(Host, drawsLettersInInstalledFontsThatHaveThem) {
   }
   EXPECT_EQ(asked.number, 2);
 }
+
+TEST_F(Host, drawsTextsInAnInstalledFontIfTheirTrueTypeFontIsMissing) {
+  const KvDbDatabasePtr drawing = services.createDatabase(false);
+  KvStaticRxObject<KvGiContextForDbDatabase> context;
+  context.setDatabase(drawing, false);
+  const double narrow = KvFont::installedWith(L'A')->draw(L'I', {}, [](auto) {})->x;
+  const struct {
+    const KvChar *typeface, *file;
+    double widthOfI;
+  } cases[] = {{L"Missing Sans", L"", narrow},
+               {L"", L"missing.TTF", narrow},
+               {L"", L"missing.shx", 1},
+               {L"", L"missing", 1},
+               {L"", L"", 1}};
+  for (const auto& c : cases) {
+    KvGiTextStyle style;
+    style.setTextSize(1);
+    style.setFont(c.typeface, false, false, 0, 0);
+    style.setFileName(c.file);
+    style.loadStyleRec(drawing);
+    EXPECT_TRUE(style.loadedFont().isNull());
+    KvGePoint3d min, max, end;
+    context.textExtentsBox(style, L"II", -1, 0, min, max, &end);
+    EXPECT_DOUBLE_EQ(end.x, 2 * c.widthOfI) << KvString(c.typeface).toUtf8() << KvString(c.file).toUtf8();
+  }
+}
+
+TEST_F(Host, prefersInstalledFontsWithoutSerifs) {
+  size_t numPoints = 0; // a plain "H" has 12 corners, and the outline returns to the first
+  KvFont::installedWith(L'A')->draw(L'H', {}, [&](std::span<const KvGePoint2d> points) { numPoints += points.size(); });
+  EXPECT_LE(numPoints, 16u);
+}

@@ -16,11 +16,11 @@ struct KvFontDescriptor;
 
 class KvFont : public KvRxObject {
 public:
-  // The built-in font, for texts whose font is missing. It has ASCII, degree, plus-minus and diameter, each as wide as
-  // a capital is high.
+  // The built-in font, for texts whose shape font is missing. It has ASCII, degree, plus-minus and diameter, each as
+  // wide as a capital is high.
   static const KvFont& builtIn();
-  // An installed font that has the character, regular if possible, and always the same one. Null if there is none. The
-  // files are only searched at the first call.
+  // An installed font that has the character, regular and without serifs if possible, and always the same one. Null if
+  // there is none. The files are only searched at the first call.
   static KvSmartPtr<KvFont> installedWith(KvChar ch);
   // Reads a font file of any kind. Returns null for a file of another kind. Throws eInvalidInput or eEndOfData for a
   // damaged one. A collection contains several fonts: the one that `wanted` describes is read, or else the first.

@@ -78,8 +78,8 @@ public:
   virtual void plotStyle(KvDbStub* plotStyleName, KvPsPlotStyleData& data) const;
 
   // --- a line of text, in its own coordinates: it begins at the origin and runs along X. It is drawn in the loaded
-  // font of the style, or in the built-in font if there is none. A negative length means that the text ends with a
-  // zero.
+  // font of the style. If there is none, it is drawn in the built-in font, or if the style asks for a TrueType font, in
+  // the font that fontWithCharacter returns for "A". A negative length means that the text ends with a zero.
   enum TextFlags : KvUInt32 { kRawText = 1 }; // control sequences (KvTextIterator.h) are ordinary text
   virtual void drawText(KvGiGeometrySink& sink, const KvGeMatrix3d& transform, const KvGeVector3d& extrusion,
                         const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags) const;

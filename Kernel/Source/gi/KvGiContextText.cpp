@@ -18,13 +18,21 @@ KvGeMatrix3d fontToTextTransform(const KvGiTextStyle& style) {
   return matrix;
 }
 
+// Returns null for the built-in font. Its letters are too wide for texts in a missing TrueType font, so these get an
+// installed one.
+KvSmartPtr<KvFont> fontOf(const KvGiContext& context, const KvGiTextStyle& style) {
+  const bool isMissing = style.loadedFont().isNull() && style.isTrueType();
+  return isMissing ? context.fontWithCharacter(L'A', KvFont::builtIn()) : style.loadedFont();
+}
+
 // Calls `take` for every stroke, in font units, with the position of its character. Returns the end of the text.
 template<class Take>
 KvGeVector2d setText(const KvGiContext& context, const KvGiTextStyle& style, const KvChar* text, int length,
                      KvUInt32 flags, Take take) {
   KvGeVector2d at;
   const KvFont::Stroke stroke = [&](std::span<const KvGePoint2d> points) { take(points, at); };
-  const KvFont& font = style.loadedFont().isNull() ? KvFont::builtIn() : *style.loadedFont();
+  const KvSmartPtr<KvFont> installed = fontOf(context, style);
+  const KvFont& font = installed.isNull() ? KvFont::builtIn() : *installed;
   KvTextIterator characters(text, length, flags & KvGiContext::kRawText);
   while (const KvChar ch = characters.nextChar()) {
     std::optional<KvGeVector2d> advance = font.draw(ch, style, stroke);

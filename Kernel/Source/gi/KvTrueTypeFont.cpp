@@ -284,7 +284,11 @@ int strangenessOf(FT_Face face) {
   constexpr int kRegularWeight = 400, kNormalWidth = 5;
   const auto* metrics = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face, FT_SFNT_OS2));
   const bool isUnusual = metrics && (metrics->usWeightClass != kRegularWeight || metrics->usWidthClass != kNormalWidth);
-  return 4 * (face->style_flags != 0) + 2 * isUnusual + !!FT_IS_FIXED_WIDTH(face);
+  constexpr FT_Byte kLatinText = 2, kFirstSansSerif = 11, kMonospaced = 9; // PANOSE numbers
+  const FT_Byte* panose = metrics && metrics->panose[0] == kLatinText ? metrics->panose : nullptr;
+  const bool isMonospaced = FT_IS_FIXED_WIDTH(face) || (panose && panose[3] == kMonospaced);
+  const bool isSansSerif = panose && panose[1] >= kFirstSansSerif;
+  return 8 * (face->style_flags != 0) + 4 * isUnusual + 2 * isMonospaced + !isSansSerif;
 }
 
 // Folders have no order, but the result has.

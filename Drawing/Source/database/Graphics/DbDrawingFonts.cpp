@@ -5,7 +5,8 @@
 
 KvSmartPtr<KvFont> KvDbDrawingFonts::choose(KvChar ch, const KvFont& lacking) const {
   KvGiTextStyle style;
-  style.setFont(drawing()->appServices()->getSubstituteFontByChar(lacking, ch, drawing()), false, false, 0, 0);
+  if (KvDbHostAppServices* host = drawing()->appServices())
+    style.setFont(host->getSubstituteFontByChar(lacking, ch, drawing()), false, false, 0, 0);
   if (!style.descriptor().typeface.isEmpty()) style.loadStyleRec(drawing());
   const KvSmartPtr<KvFont>& font = style.loadedFont();
   return !font.isNull() && font->hasGlyph(ch) ? font : KvFont::installedWith(ch);
