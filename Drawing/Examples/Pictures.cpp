@@ -93,7 +93,7 @@ private:
   }
   void addTitle() {
     const auto style = addRecord<KvDbTextStyleTableRecord>(drawing->getTextStyleTableId(), L"Titles");
-    style->setFileName(L"DejaVuSans.ttf"); // the built-in font is used if it is missing
+    style->setFileName(L"DejaVuSans.ttf"); // another installed font is used if it is missing
     const KvDbTextPtr title = add<KvDbText>(drawing->getLayerZeroId());
     title->setTextStyle(style->objectId());
     title->setTextString(L"Ground floor, 40 m\u00B2");
