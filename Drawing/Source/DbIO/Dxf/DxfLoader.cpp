@@ -112,16 +112,16 @@ KvDbHandle KvDxfFileLoader::handleOfRecord(const KvDbObject* object) const {
 
 // Some programs remove a block, but not its extension dictionary with the draw order, and give the handles of all these
 // to new entities.
-bool KvDxfFileLoader::isLeftover(const KvDbObjectId& id) const {
+bool KvDxfFileLoader::isLeftover(const KvDbObjectId& id) {
   if (m_section != "OBJECTS" || getAuditInfo()) return false;
   const KvUInt64 named = ownerNamedAt(m_filer.item().begin);
   const KvDbEntityPtr owner = KvDbEntity::cast(database()->getKvDbObjectId(named).openObject());
   if (owner.isNull()) return false;
+  const auto [found, isNew] = m_ownersOfLeftovers.try_emplace(named);
   KvOwnedIds owned(database());
-  owned.addFrom(owner);
-  for (KvDbObjectId part; !(part = owned.next()).isNull();)
-    if (part == id) return false;
-  return true;
+  if (isNew) owned.addFrom(owner);
+  for (KvDbObjectId part; !(part = owned.next()).isNull();) found->second.insert(part);
+  return !found->second.contains(id);
 }
 
 // In files up to AC1009, nothing refers to handles, and some programs give the vertices that of their polyline.

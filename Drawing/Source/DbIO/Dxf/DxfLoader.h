@@ -101,7 +101,7 @@ private:
   KvRxClass* classOfRecord(); // the class of the object whose name has just been read
   KvDbHandle handleOfRecord(const KvDbObject* object) const;
   // The following functions concern the object whose name has just been read.
-  bool isLeftover(const KvDbObjectId& id) const; // `id` is that of its handle, which another object has
+  bool isLeftover(const KvDbObjectId& id); // `id` is that of its handle, which another object has
   void reportSharedHandle(const KvDbObjectId& id, bool isOfLeftover);
   KvDbObjectPtr createObject(KvRxClass* cls);              // with its handle; returns null for a leftover
   KvDb::DwgVersion formOf(const KvDbObject* object) const; // the version that determines the groups of the object
@@ -126,6 +126,7 @@ private:
   KvDbObjectId m_lastEntity;                 // that entity
   KvDbObjectId m_partsOwner;                 // that was asked for last
   std::unordered_set<KvDbStub*> m_parts;     // what that owns if it is an entity itself
+  std::map<KvUInt64, std::unordered_set<KvDbStub*>> m_ownersOfLeftovers; // by handle, with what they own themselves
   struct EarlyEntity {
     KvDbObjectId entity, owner;
   };
