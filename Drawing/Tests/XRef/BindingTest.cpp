@@ -218,4 +218,26 @@ TEST_F(Binding, keepsNamedObjectsBesideThoseOfTheHost) {
   }
 }
 
+TEST_F(Binding, keepsNamedObjectsThatLayersNeedToo) {
+  const KvDbDatabasePtr site = newSite();
+  const KvDbXrecordPtr root = KvDbXrecord::createObject();
+  const KvDbObjectId rootId = openAs<KvDbDictionary>(site->getNamedObjectsDictionaryId())->setAt(L"Root", root),
+                     style = site->addKvDbObject(KvDbXrecord::createObject(), rootId),
+                     line = openAs<KvDbBlockTableRecord>(site->getModelSpaceId())->newIterator()->objectId();
+  EXPECT_EQ(root->setFromRbChain(KvResBuf::newRb(360, style)), eOk);
+  for (const auto& [from, to] : {std::pair(line, style), {KvDbSymUtil::getLayerId(site, L"Walls"), rootId}})
+    EXPECT_EQ(openAs(from)->createXrecord(L"Link")->setFromRbChain(KvResBuf::newRb(340, to)), eOk);
+  write("Site", site);
+  reload("Site"); // copies it with the layer
+  reload("Site"); // the host drawing has it now
+  const KvDbDatabasePtr loaded(block("Site")->xrefDatabase());
+  EXPECT_EQ(openAs<KvDbDictionary>(loaded->getNamedObjectsDictionaryId())->getAt(L"Root", KvDb::kForRead)->database(),
+            loaded);
+  EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eOk);
+  const KvResBufPtr link = block("Site")->newIterator()->entity()->createXrecord(L"Link")->rbChain();
+  const KvDbObjectId bound = link->getObjectId(database)->ownerId();
+  EXPECT_EQ(openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->nameAt(bound), L"Site$0$Root");
+  expectSound(database);
+}
+
 } // namespace

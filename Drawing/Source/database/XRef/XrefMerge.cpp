@@ -87,7 +87,12 @@ public:
 
   void finish() {
     for (const IdGetter get : kSeeded) m_idMap.remove((m_pReference->*get)());
-    kvdbForEachPair(m_idMap, [this](const KvDbIdPair& pair) { markResolved(pair.value()); });
+    KvDbObjectIdArray own; // the host drawing has others with their keys, which the loaded drawing must not use
+    kvdbForEachPair(m_idMap, [&](const KvDbIdPair& pair) {
+      markResolved(pair.value());
+      if (!pair.isCloned() && isOfNamedObject(pair.key())) own.append(pair.key());
+    });
+    for (const KvDbObjectId& id : own) m_idMap.remove(id);
     KvDbDrawingXrefs::of(m_pReference).setXrefIdMapping(&m_idMap);
   }
 
@@ -97,6 +102,15 @@ private:
     if (table.isNull()) return;
     for (const KvDbSymbolTableRecordPtr record : table->records())
       if (!record.isNull() && kvdbPairOf(m_idMap, record->objectId()).value().isNull()) visit(record.get());
+  }
+
+  // Whether it is a named object of an application, or a part of one. Only dictionaries are merged.
+  bool isOfNamedObject(KvDbObjectId id) const {
+    const KvDbObjectId named = m_pReference->getNamedObjectsDictionaryId();
+    constexpr int kDeepest = 1000; // ownership in damaged drawings can be cyclic
+    for (int depth = 0; depth < kDeepest && !id.isNull(); ++depth, id = id->ownerId())
+      if (id->ownerId() == named) return !id.objectClass()->isDerivedFrom(KvDbDictionary::desc());
+    return false;
   }
 
   // Also for a record that the host drawing has kept from a deleted block.
