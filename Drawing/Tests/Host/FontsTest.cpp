@@ -101,7 +101,9 @@ TEST_F(Host, drawsTextsInAnInstalledFontIfTheirTrueTypeFontIsMissing) {
   const KvDbDatabasePtr drawing = services.createDatabase(false);
   KvStaticRxObject<KvGiContextForDbDatabase> context;
   context.setDatabase(drawing, false);
-  const double narrow = KvFont::installedWith(L'A')->draw(L'I', {}, [](auto) {})->x;
+  const KvSmartPtr<KvFont> installed = KvFont::installedWith(L'A');
+  ASSERT_FALSE(installed.isNull());
+  const double narrow = installed->draw(L'I', {}, [](auto) {})->x;
   const struct {
     const KvChar *typeface, *file;
     double widthOfI;
@@ -124,7 +126,9 @@ TEST_F(Host, drawsTextsInAnInstalledFontIfTheirTrueTypeFontIsMissing) {
 }
 
 TEST_F(Host, prefersInstalledFontsWithoutSerifs) {
+  const KvSmartPtr<KvFont> installed = KvFont::installedWith(L'A');
+  ASSERT_FALSE(installed.isNull());
   size_t numPoints = 0; // a plain "H" has 12 corners, and the outline returns to the first
-  KvFont::installedWith(L'A')->draw(L'H', {}, [&](std::span<const KvGePoint2d> points) { numPoints += points.size(); });
+  installed->draw(L'H', {}, [&](std::span<const KvGePoint2d> points) { numPoints += points.size(); });
   EXPECT_LE(numPoints, 16u);
 }
