@@ -250,8 +250,7 @@ template<class Use> void forEachInstalledFace(Use use) {
     for (fs::directory_iterator file(kvNativePath(folder), unreadable), end; !unreadable && file != end;
          file.increment(unreadable)) {
       const fs::path path = file->path();
-      const KvString extension = kvFromNativePath(path.extension().c_str()).makeLower();
-      if (extension != L".ttf" && extension != L".ttc" && extension != L".otf") continue;
+      if (!KvFont::isTrueTypeFile(kvFromNativePath(path.c_str()))) continue;
       forEachFace([&](FT_Long i, FT_Face* face) { return FT_New_Face(library, path.c_str(), i, face); },
                   [&](FT_Long, FT_Face face) { use(path, face); });
     }
