@@ -110,6 +110,14 @@ KvDbHandle KvDxfFileLoader::handleOfRecord(const KvDbObject* object) const {
   return handle;
 }
 
+static std::unordered_set<KvDbStub*> partsOf(const KvDbEntity* owner) {
+  KvOwnedIds owned(owner->database());
+  owned.addFrom(owner);
+  std::unordered_set<KvDbStub*> parts;
+  for (KvDbObjectId id; !(id = owned.next()).isNull();) parts.insert(id);
+  return parts;
+}
+
 // Some programs remove a block, but not its extension dictionary with the draw order, and give the handles of all these
 // to new entities.
 bool KvDxfFileLoader::isLeftover(const KvDbObjectId& id) {
@@ -118,9 +126,7 @@ bool KvDxfFileLoader::isLeftover(const KvDbObjectId& id) {
   const KvDbEntityPtr owner = KvDbEntity::cast(database()->getKvDbObjectId(named).openObject());
   if (owner.isNull()) return false;
   const auto [found, isNew] = m_ownersOfLeftovers.try_emplace(named);
-  KvOwnedIds owned(database());
-  if (isNew) owned.addFrom(owner);
-  for (KvDbObjectId part; !(part = owned.next()).isNull();) found->second.insert(part);
+  if (isNew) found->second = partsOf(owner);
   return !found->second.contains(id);
 }
 
@@ -472,9 +478,7 @@ bool KvDxfFileLoader::isPart(const KvDbObjectId& entity, const KvDbObjectId& own
     m_parts.clear();
     const KvDbEntityPtr whole = KvDbEntity::cast(owner.openObject());
     if (whole.isNull() || KvDbSystemInternals::getImpl(whole)->entContainer()) return false;
-    KvOwnedIds owned(database());
-    owned.addFrom(whole);
-    for (KvDbObjectId id; !(id = owned.next()).isNull();) m_parts.insert(id);
+    m_parts = partsOf(whole);
   }
   return m_parts.contains(entity) && owner != entity;
 }
