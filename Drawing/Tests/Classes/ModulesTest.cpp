@@ -34,6 +34,12 @@ struct SceneModule : KvAveModule {
 };
 KV_REGISTER_STATIC_MODULE("QX_Ave", SceneModule);
 
+struct UnlicensedModule : KvRxModule {
+  void initModule() override { throw KvError(L"No licence"); }
+  void uninitModule() override {}
+};
+KV_REGISTER_STATIC_MODULE("Unlicensed", UnlicensedModule);
+
 } // namespace
 
 TEST_F(Host, loadsTheApplicationOfClassesThatHaveObjects) {
@@ -65,6 +71,22 @@ TEST_F(Host, spellsClassesAsTheApplicationThatItLoadsForThem) {
     loader.addClass(cls, -1);
     EXPECT_EQ(cls->name(), spelled);
   }
+}
+
+TEST_F(Host, warnsOnceOfAnApplicationThatCannotStart) {
+  services.setDEMANDLOAD(3);
+  const KvDbDatabasePtr drawing = services.createDatabase(false);
+  Loader loader(drawing);
+  for (const KvChar* name : {L"Pedal", L"Chain"}) {
+    const KvSmartPtr<KvProxyClass> cls = KvProxyClass::createObject();
+    cls->setName(name);
+    cls->setAppName(L"Unlicensed");
+    cls->setNumObjects(1);
+    loader.addClass(cls, -1);
+    EXPECT_EQ(loader.getClass(name), cls.get());
+  }
+  ASSERT_EQ(services.warnings.size(), 1u);
+  EXPECT_EQ(services.warnings[0].second, L"Application Unlicensed: No licence");
 }
 
 TEST_F(Host, loadsTheModuleForDimensionsWithNewDrawingsIfItIsRequired) {

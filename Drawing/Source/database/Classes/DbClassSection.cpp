@@ -7,6 +7,7 @@
 #include "DbDwgFiler.h"
 #include "DbFilerController.h"
 #include "DbHostAppServices.h"
+#include "Host/HostReports.h"
 #include "KvRxDictionary.h"
 #include "KvRxDynamicLinker.h"
 
@@ -115,8 +116,13 @@ void KvDbFilerController::loadApplicationOf(const KvProxyClass& cls) {
   if (const int bar = name.find(L'|'); bar >= 0) name = name.left(bar);
   name.trimRight(L'"').trimLeft().trimRight();
   if (m_requestedApps.contains(name)) return;
-  kvrxDynamicLinker()->loadApp(name, true, true);
   m_requestedApps.insert(name);
+  try {
+    kvrxDynamicLinker()->loadApp(name, true, true);
+  } catch (const std::exception& error) { // its objects are proxies, as if the module were missing
+    KvDbBaseHostAppServices& host = kvdbHostOf(database());
+    host.warning(host.formatMessage(msgApplication, name) + L": " + KvString::fromUtf8(error.what()));
+  }
 }
 
 // Corrects the case of the class name, since the drawing's list ignores case but the class dictionary does not.
