@@ -28,6 +28,7 @@ struct NamelessRecords : TestXrefs {
   // Shows a block with a text in each font. Neither the block nor the text styles have a name.
   KvDbDatabasePtr newNotes(std::initializer_list<const KvChar*> fonts) {
     const KvDbDatabasePtr notes = services.createDatabase();
+    notes->getKvDbObjectId(KvDbHandle(0x1234567), true); // the handles become as long as in large drawings
     const KvDbObjectId block = addRecord<KvDbBlockTableRecord>(notes->getBlockTableId(), L"Notes");
     for (const KvChar* font : fonts) {
       const KvDbObjectId style = addStyle(notes, font);
@@ -137,4 +138,12 @@ TEST_F(NamelessRecords, areTheSameAfterAnEditInPlace) {
   const KvDbBlockReferencePtr notes = edited[0].openObject();
   EXPECT_EQ(KvDbSymUtil::getSymbolName(notes->blockTableRecord()), L"");
   EXPECT_EQ(fontsIn(site->getModelSpaceId()), "romans gothic ");
+}
+
+TEST_F(NamelessRecords, getNewNamesInDxfFiles) {
+  database = throughFile(newNotes({L"romans", L"gothic"}), {KvDb::kDwg});
+  database->insert(L"Copy", throughFile(database, {KvDb::kDxf})); // has records with the names that these would get
+  insert(block("Copy")->objectId());
+  for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC32})
+    EXPECT_EQ(fontsIn(throughFile(database, {KvDb::kDxf, version})->getModelSpaceId()), "romans gothic romans gothic ");
 }

@@ -3,11 +3,10 @@
 // full name.
 #include "RecordConversion.h"
 
+#include "Cloning/CloneSteps.h"
 #include "DbDatabase.h"
 #include "Database/DbDatabaseState.h"
 #include "DbDrawingTables.h"
-#include "DbHostAppServices.h"
-#include "DbObjectName.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "Dictionaries/RoundTripRecord.h"
@@ -86,7 +85,7 @@ bool KvDbSymbolTableRecordImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) 
 void KvDbSymbolTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectImpl::decomposeForSave(object, type, version);
   if (type != KvDb::kDwg && isDBRO() && getName().isEmpty() && needsName()) // from a damaged file
-    setKeyName(kvDbGenerateName(objectId(), database()->appServices()));
+    setName(kvdbNameForNameless(objectId(), KvDbSymbolTable::cast(ownerId().openObject())));
   if (version > KvDb::vAC14 || !isDBRO()) return;
   const auto* record = static_cast<const KvDbSymbolTableRecord*>(object);
   const KvCodePageId codePage = database()->getDWGCODEPAGE();
