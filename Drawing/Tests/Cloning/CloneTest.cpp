@@ -1,8 +1,11 @@
 // The id mapping, and copying chosen objects.
 #include "TestCopies.h"
 
+#include "Cloning/DbIdMappingImpl.h"
 #include "Cloning/DbXlateFilerImpl.h"
+#include "Db2dPolyline.h"
 #include "DbArc.h"
+#include "DbAttribute.h"
 #include "DbCircle.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbMaterial.h"
@@ -477,4 +480,36 @@ TEST_F(Copies, aHostsClassBelowAPlainOneIsFiledWhole) {
   dynamic_cast<Leader&>(*openAs<KvDbLine>(line).get()).target = layer;
   source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcIgnore);
   EXPECT_EQ(dynamic_cast<Leader&>(*look(copyOf(line)).get()).target, KvDbSymUtil::getLayerId(L"Far", database));
+}
+
+TEST_F(Copies, thatAnApplicationChangesTooEarlyLeaveTheirOriginals) {
+  struct Changer : KvStaticRxObject<KvRxEventReactor> {
+    void beginDeepCloneXlation(KvDbIdMapping& idMap) override {
+      const KvDbObjectId ids[] = {kvdbPairOf(idMap, polyline).value(), kvdbPairOf(idMap, reference).value()};
+      openAs(ids[0])->copyFrom(KvDb2dPolyline::createObject());
+      openAs<KvDb2dPolyline>(ids[0])->appendVertex(vertex);
+      openAs<KvDbBlockReference>(ids[1])->appendAttribute(attribute);
+      for (const KvDbObjectId& id : ids) {
+        EXPECT_EQ(openAs<KvDbEntity>(id)->transformBy(KvGeMatrix3d::translation({5, 0, 0})), eOk);
+        EXPECT_EQ(openAs<KvDbEntity>(id)->setColorIndex(3), eOk);
+      }
+    }
+    KvDbObjectId polyline, reference;
+    KvDb2dVertexPtr vertex = KvDb2dVertex::createObject();
+    KvDbAttributePtr attribute = KvDbAttribute::createObject();
+  } changer;
+  const KvDb2dVertexPtr vertex = KvDb2dVertex::createObject();
+  const KvDbAttributePtr attribute = KvDbAttribute::createObject();
+  const KvDb2dPolylinePtr polyline = KvDb2dPolyline::createObject();
+  changer.polyline = append(model(), polyline);
+  polyline->appendVertex(vertex);
+  changer.reference = addReference(model(), addBlock(database, L"Door"));
+  openAs<KvDbBlockReference>(changer.reference)->appendAttribute(attribute);
+  kvrxEvent()->addReactor(&changer);
+  database->deepCloneObjects({changer.polyline, changer.reference}, model(), *idMap);
+  kvrxEvent()->removeReactor(&changer);
+  EXPECT_TRUE(vertex->position().x == 0 && vertex->colorIndex() != 3 && !vertex->isErased());
+  EXPECT_EQ(attribute->position().x, 0);
+  EXPECT_TRUE(changer.vertex->position().x == 5 && changer.vertex->colorIndex() == 3);
+  EXPECT_EQ(changer.attribute->position().x, 5);
 }

@@ -152,7 +152,7 @@ void KvDbBlockReferenceImpl::forEachAttribute(const std::function<void(KvDbAttri
   for (const KvDbObjectIteratorPtr it = newIterator(); !it->done(); it->step()) {
     KvDbEntityPtr entity = it->entity();
     // Lists from damaged files can contain anything.
-    if (entity.isNull() || !isValidSubentityClass(entity->isA())) continue;
+    if (entity.isNull() || !isValidSubentityClass(entity->isA()) || isPartOfOriginal(entity->objectId())) continue;
     if (entity->isDBRO()) entity = openDespiteLock(entity->objectId());
     change(static_cast<KvDbAttribute*>(entity.get()));
   }

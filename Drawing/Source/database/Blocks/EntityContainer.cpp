@@ -75,7 +75,8 @@ void KvEntityContainer::replaceByCopiesOf(const KvEntityContainer* source) {
 }
 
 void KvEntityContainer::eraseEntities() {
-  for (const KvDbObjectId id : unerasedIds()) kvThrowIfFailed(KvDbEntityImpl::openDespiteLock(id)->erase());
+  for (const KvDbObjectId id : unerasedIds())
+    if (!isPartOfOriginal(id)) kvThrowIfFailed(KvDbEntityImpl::openDespiteLock(id)->erase());
 }
 
 void KvEntityContainer::setIdsFrom(const KvEntityContainer* source) {
@@ -149,10 +150,14 @@ void KvEntityContainer::forEachUnerased(const std::function<void(KvDbEntity*)>& 
   }
 }
 
+bool KvEntityContainer::isPartOfOriginal(const KvDbObjectId& part) const {
+  return dbObjectImpl()->isKvDbObjectIdsInFlux() && part->ownerId() != dbObjectImpl()->objectId();
+}
+
 void KvEntityContainer::forEachEntity(const std::function<void(KvDbEntity*)>& change) {
   for (const KvDbObjectIteratorPtr it = newIterator(true, false); !it->done(); it->step(true, false)) {
     KvDbEntityPtr entity = it->entity(KvDb::kForRead, true);
-    if (entity.isNull() || !isValidSubentityClass(entity->isA())) continue;
+    if (entity.isNull() || !isValidSubentityClass(entity->isA()) || isPartOfOriginal(entity->objectId())) continue;
     if (isDBROContent()) entity = KvDbEntityImpl::openDespiteLock(it->objectId(), true);
     change(entity);
   }
@@ -190,7 +195,8 @@ void KvEntitySeqEndContainer::forEachEntity(const std::function<void(KvDbEntity*
 }
 
 void KvEntitySeqEndContainer::forSequenceEnd(const std::function<void(KvDbEntity*)>& change) const {
-  if (!openSequenceEnd(KvDb::kForRead).isNull()) change(KvDbEntityImpl::openDespiteLock(m_seqEndId));
+  if (!openSequenceEnd(KvDb::kForRead).isNull() && !isPartOfOriginal(m_seqEndId))
+    change(KvDbEntityImpl::openDespiteLock(m_seqEndId));
 }
 
 void KvEntitySeqEndContainer::forgetOwned() {

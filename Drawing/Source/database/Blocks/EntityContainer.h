@@ -67,6 +67,8 @@ public:
 protected:
   virtual void loadAc15Content(KvDbDwgFiler* filer); // completes the list immediately
   KvDbEntityPtr openIfOwned(const KvDbObjectId& id) const;
+  // Until its ids are translated, a copy lists the parts of its original, and must not change them.
+  bool isPartOfOriginal(const KvDbObjectId& part) const;
 
 private:
   bool mayStay(KvObjectAudit& audit, const KvDbObjectId& id) const;
