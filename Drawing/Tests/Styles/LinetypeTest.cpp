@@ -66,6 +66,8 @@ TEST_F(Linetypes, haveNoSecondByLayer) {
     EXPECT_EQ(errorCodeOf([&] { linetypes()->add(newLinetype(name)); }), eDuplicateRecordName);
     EXPECT_EQ(errorCodeOf([&] { openAs<KvDbLinetypeTableRecord>(gas)->setName(name); }), eDuplicateRecordName);
   }
+  openAs(gas)->copyFrom(openAs(byLayer, KvDb::kForRead));
+  EXPECT_EQ(linetypes()->getAt(L"Gas"), gas);
   EXPECT_EQ(errorCodeOf([&] { openAs<KvDbLinetypeTableRecord>(byLayer)->setName(L"Other"); }), eInvalidInput);
   openAs<KvDbLinetypeTableRecord>(byLayer)->setName(L"BYLAYER");
   EXPECT_EQ(database->getLinetypeByLayerId(), byLayer);

@@ -294,8 +294,7 @@ void KvDbSymbolTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
 // copyFrom keeps the name of a standard record, and of any if another record of the table has that of the source.
 bool KvDbSymbolTableRecordImpl::takesNameOfSource(const KvString& name) const {
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(ownerId().openObject());
-  const KvDbObjectId holder =
-      table.isNull() ? KvDbObjectId() : implOf<KvDbSymbolTableImpl>(table)->getIdByName(name, false);
+  const KvDbObjectId holder = table.isNull() ? KvDbObjectId() : table->getAt(name); // also finds ByLayer and ByBlock
   return !kvdbHasFixedName(getObject()) && (holder.isNull() || holder == objectId());
 }
 
