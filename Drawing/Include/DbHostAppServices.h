@@ -92,7 +92,8 @@ public:
   KvString getPreferableFont(const KvString& font, KvTagFontType type) override;
   KvString getSubstituteFont(const KvString& font, KvTagFontType type) override;
   // Returns the typeface of a TrueType font that has a character which `font` lacks. For texts in a missing TrueType
-  // font, `font` is the built-in one, and the character is "A".
+  // font, `font` is the built-in one, and the character is "A". The application may save the drawing meanwhile, but not
+  // change or close it.
   virtual KvString getSubstituteFontByChar(const KvFont& font, KvChar ch, KvRxObject* database);
   virtual bool getSystemFontFolders(KvArray<KvString>& folders); // returns false without font services
   virtual void collectFilePathsInDirectory(KvArray<KvString>& paths, const KvString& directory, const KvString& filter);

@@ -119,7 +119,7 @@ void KvDbText::subSetDatabaseDefaults(KvDbDatabase* database, bool) {
 
 // --- justification and graphics
 
-KvDbTextImpl::Placement KvDbTextImpl::placementOf(const KvString& text, KvGiTextStyle style, const KvGiContext& context,
+KvDbTextImpl::Placement KvDbTextImpl::placementOf(KvString text, KvGiTextStyle style, const KvGiContext& context,
                                                   double size) const {
   Placement place = m_place;
   place.height *= size;
@@ -165,7 +165,7 @@ void KvDbTextImpl::justify() {
 
 // Calculates the justification again, because the stored placement may be for a font that is missing here, or that the
 // style had before.
-void KvDbTextImpl::draw(KvGiCommonDraw* draw, const KvString& text, double size) const {
+void KvDbTextImpl::draw(KvGiCommonDraw* draw, KvString text, double size) const {
   KvGiTextStyle style = giTextStyleFromDb(styleId());
   Placement place = m_place;
   place.height *= size;

@@ -57,9 +57,11 @@ protected:
 
 private:
   bool dependsOnView() const;
-  void draw(KvGiCommonDraw* draw, const KvString& text, double size) const; // `size` is a factor for the height
   // The alignment point of a left-justified text is usually unset, and stays so when the text is moved.
   bool hasAlignmentPoint() const { return isJustified() || m_alignmentPoint.x != 0 || m_alignmentPoint.y != 0; }
-  Placement placementOf(const KvString& text, KvGiTextStyle style, const KvGiContext& context, double size = 1) const;
+  // These two copy the text: the application may save the drawing while it chooses a font, which replaces m_text.
+  // `size` is a factor for the height.
+  void draw(KvGiCommonDraw* draw, KvString text, double size) const;
+  Placement placementOf(KvString text, KvGiTextStyle style, const KvGiContext& context, double size = 1) const;
   void filePacked(KvDwgFields& file);
 };

@@ -1,5 +1,7 @@
 // Texts and attributes: their position and what they show.
+#include "DbBlockTableRecord.h"
 #include "DbTextStyleTableRecord.h"
+#include "Files.h"
 #include "Gi/KvGiBaseVectorizer.h"
 #include "Gi/KvGiContext.h"
 #include "TestShapes.h"
@@ -64,6 +66,26 @@ TEST_F(Texts, areStoredWhereTheyAreDrawnEvenIfTheirFontIsMissing) {
       title->setHorizontalMode(KvDb::kTextLeft); // is drawn at its stored place
       EXPECT_TRUE(sameBox(boxOf(title), drawn)) << nameOf(title) << mode;
     }
+}
+
+TEST_F(Texts, areMeasuredAlsoIfTheApplicationSavesMeanwhile) {
+  struct AutoSave : HostServices {
+    KvString getSubstituteFontByChar(const KvFont& font, KvChar ch, KvRxObject* drawing) override {
+      fileOf(KvDbDatabasePtr(drawing), {KvDb::kDxf});
+      return HostServices::getSubstituteFontByChar(font, ch, drawing);
+    }
+  };
+  KvStaticRxObject<AutoSave> saving;
+  const auto placesIn = [](KvDbHostAppServices& host, KvDb::TextHorzMode mode) {
+    const KvDbDatabasePtr drawing = host.createDatabase();
+    const KvDbTextPtr title = KvDbText::createObject();
+    openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->appendKvDbEntity(title);
+    title->setTextString(L"\x416IIII");
+    title->setHorizontalMode(mode);
+    return std::pair(title->position().x, boxOf(title).maxPoint().x);
+  };
+  for (const KvDb::TextHorzMode mode : {KvDb::kTextLeft, KvDb::kTextRight})
+    EXPECT_EQ(placesIn(saving, mode), placesIn(services, mode));
 }
 
 TEST_F(Texts, followADistortionStrokeByStroke) {
