@@ -12,6 +12,7 @@
 #include "DbPlaceHolder.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbTextStyleTable.h"
+#include "Files.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "KvTestHost.h"
@@ -446,6 +447,7 @@ TEST_F(Settings, areNotRecordedIfAReactorRefuses) {
     EXPECT_THROW(database->setSysVar(name, value), Refusal);
     EXPECT_TRUE(database->hasRedo() && !database->hasUndo()) << KvString(name).toUtf8();
   }
+  EXPECT_NO_THROW(fileOf(database, {KvDb::kDxf, KvDb::vAC12}));
   kvrxEvent()->removeReactor(refuser);
 }
 

@@ -2,6 +2,7 @@
 #include "VariableChange.h"
 
 void kvdbTellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice) {
+  if (KvDbDatabaseState::getImpl(database)->isHidden()) return;
   const KvDbDatabasePtr kept(database);
   if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent())
     KvDbTransactImpl::callApplication(KvDbTransactImpl::getImpl(database), [&] { (events->*notice)(database, name); });
