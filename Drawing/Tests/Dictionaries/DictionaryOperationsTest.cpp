@@ -298,6 +298,19 @@ TEST_F(TestDrawing, onlyTheOwnerErasesOrMovesAnObject) {
   for (const KvDbObjectId& id : {state, filters}) EXPECT_TRUE(!id.isErased() && id->ownerId() == theirs);
 }
 
+TEST_F(TestDrawing, anExtensionDictionaryIsReleasedInTheTransactionThatErasesItsLastEntry) {
+  const KvDbObjectPtr object = openAs(database->getLayerZeroId());
+  const KvDbObjectId data = object->createXrecord(L"Data")->objectId(), extension = object->extensionDictionary();
+  for (const bool isKept : {false, true}) {
+    EXPECT_FALSE(object->releaseExtensionDictionary());
+    database->startTransaction();
+    EXPECT_EQ(openAs(data)->erase(), eOk);
+    EXPECT_TRUE(object->releaseExtensionDictionary());
+    isKept ? database->endTransaction() : database->abortTransaction();
+    EXPECT_EQ(extension.isErased(), isKept);
+  }
+}
+
 TEST_F(TestDrawing, anExtensionDictionaryThatStaysErasedIsNoSuccess) {
   struct KeepErased : KvStaticRxObject<KvDbObjectOverrule> {
     bool isApplicable(const KvRxObject*) const override { return true; }

@@ -51,7 +51,7 @@ KvDbObjectId KvDbObject::extensionDictionary() const {
 bool KvDbObject::releaseExtensionDictionary() {
   const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(extensionDictionary().openObject());
   if (dictionary.isNull()) return true;
-  if (dictionary->numEntries() > 0 || dictionary->ownerId() != objectId()) return false;
+  if (!dictionary->newIterator()->done() || dictionary->ownerId() != objectId()) return false;
   const KvDbDatabasePtr kept(database());
   return dictionary->upgradeOpen() == eOk && dictionary->erase() == eOk;
 }
