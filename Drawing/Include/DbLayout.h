@@ -75,7 +75,7 @@ public:
   // The extents of all floating viewports that are on. Without floating viewports, and for model space, the limits; if
   // these are invalid, a standard paper size. Returns eInvalidExtents if the layout has no block.
   KvResult getGeomExtents(KvGeExtents3d& extents) const override;
-  // Gives the copy an unused name and the last tab. The copy has no block unless the block is copied too.
+  // Gives the copy an unused name and the last tab. If the block is not copied too, the copy gets an empty one.
   void appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap) override;
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
