@@ -40,6 +40,15 @@ struct UnlicensedModule : KvRxModule {
 };
 KV_REGISTER_STATIC_MODULE("Unlicensed", UnlicensedModule);
 
+KvSmartPtr<KvProxyClass> addClass(Loader& loader, const KvChar* name, const KvChar* application) {
+  const KvSmartPtr<KvProxyClass> cls = KvProxyClass::createObject();
+  cls->setName(name);
+  cls->setAppName(application);
+  cls->setNumObjects(1);
+  loader.addClass(cls, -1);
+  return cls;
+}
+
 } // namespace
 
 TEST_F(Host, loadsTheApplicationOfClassesThatHaveObjects) {
@@ -63,14 +72,8 @@ TEST_F(Host, spellsClassesAsTheApplicationThatItLoadsForThem) {
   services.setDEMANDLOAD(3);
   const KvDbDatabasePtr drawing = services.createDatabase(false);
   Loader loader(drawing);
-  for (const auto& [name, app, spelled] : {std::tuple(L"TYRE", L"Tyres", L"TYRE"), {L"WHEEL", L"Wheels", L"Wheel"}}) {
-    const KvSmartPtr<KvProxyClass> cls = KvProxyClass::createObject();
-    cls->setName(name);
-    cls->setAppName(app);
-    cls->setNumObjects(1);
-    loader.addClass(cls, -1);
-    EXPECT_EQ(cls->name(), spelled);
-  }
+  for (const auto& [name, app, spelled] : {std::tuple(L"TYRE", L"Tyres", L"TYRE"), {L"WHEEL", L"Wheels", L"Wheel"}})
+    EXPECT_EQ(addClass(loader, name, app)->name(), spelled);
 }
 
 TEST_F(Host, warnsOnceOfAnApplicationThatCannotStart) {
@@ -78,11 +81,7 @@ TEST_F(Host, warnsOnceOfAnApplicationThatCannotStart) {
   const KvDbDatabasePtr drawing = services.createDatabase(false);
   Loader loader(drawing);
   for (const KvChar* name : {L"Pedal", L"Chain"}) {
-    const KvSmartPtr<KvProxyClass> cls = KvProxyClass::createObject();
-    cls->setName(name);
-    cls->setAppName(L"Unlicensed");
-    cls->setNumObjects(1);
-    loader.addClass(cls, -1);
+    const KvSmartPtr<KvProxyClass> cls = addClass(loader, name, L"Unlicensed");
     EXPECT_EQ(loader.getClass(name), cls.get());
   }
   ASSERT_EQ(services.warnings.size(), 1u);

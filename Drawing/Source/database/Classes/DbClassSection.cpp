@@ -115,8 +115,7 @@ void KvDbFilerController::loadApplicationOf(const KvProxyClass& cls) {
   name.trimLeft(L'"');
   if (const int bar = name.find(L'|'); bar >= 0) name = name.left(bar);
   name.trimRight(L'"').trimLeft().trimRight();
-  if (m_requestedApps.contains(name)) return;
-  m_requestedApps.insert(name);
+  if (!m_requestedApps.insert(name).second) return;
   try {
     kvrxDynamicLinker()->loadApp(name, true, true);
   } catch (const std::exception& error) { // its objects are proxies, as if the module were missing

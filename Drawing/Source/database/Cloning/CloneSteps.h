@@ -57,7 +57,7 @@ void kvdbReplaceExisting(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdP
 // dropped.
 bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy,
                          KvDb::DuplicateRecordCloning rule);
-// A name for the copy of a record that has none, with the handle of `id`. No record of the table has it: records
+// A name for a record that has none, or for its copy, with the handle of `id`. No record of the table has it: records
 // without a name have nothing in common, so none may take the place of another.
 KvString kvdbNameForNameless(const KvDbObjectId& id, const KvDbSymbolTable* table);
 void kvdbDiscardCopy(const KvDbObjectId& id); // permanently; for objects that were created in the open transaction
