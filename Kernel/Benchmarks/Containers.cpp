@@ -16,7 +16,7 @@ class Part : public KvRxObject {};
 
 void otherThreadStarted(const benchmark::State&) {
   static std::thread other([] { std::this_thread::sleep_for(std::chrono::hours(1)); });
-  static const bool detached = (other.detach(), true);
+  static bool detached = (other.detach(), true);
   benchmark::DoNotOptimize(detached);
 }
 

@@ -105,7 +105,8 @@ TEST_F(LayoutFiling, aRingInTheVxTableLeavesTheOrderOfTheBlock) {
 
 TEST_F(LayoutFiling, aVxTableThatNamesNoViewportOfTheSheetIsPassedOver) {
   KvDbVXTable::updateVxTable(database);
-  for (const KvDbObjectId& foreign : {view, addViewport(second)}) {
+  const KvDbObjectId other = addViewport(second);
+  for (const KvDbObjectId& foreign : {view, other}) {
     const auto record = openAs<KvDbVXTableRecord>(KvDbDrawingTables::of(database).currentVxRecordId);
     storeUnchecked(record, [&](KvDbVXTableRecord& it) { it.setViewportEntityId(foreign); });
     implOf<KvDbLayoutImpl>(look(first))->buildListsFromVXTAB();

@@ -302,7 +302,8 @@ TEST_F(XrefUsers, newObjectsKeepTheIdsOfAnEntityInTheXrefInOtherDrawings) {
     }
     const KvDbDatabasePtr part = database->wblock({text->objectId()}, {}), other = services.createDatabase();
     other->insert(L"Part", part);
-    for (const KvDbObjectId& owner : {part->getModelSpaceId(), KvDbSymUtil::getBlockId(L"Part", other)}) {
+    const KvDbObjectId inserted = KvDbSymUtil::getBlockId(L"Part", other);
+    for (const KvDbObjectId& owner : {part->getModelSpaceId(), inserted}) {
       const KvDbTextPtr copy = openAs<KvDbBlockTableRecord>(owner)->newIterator()->entity();
       EXPECT_EQ(copy->layer(), L"Site|Walls") << &way - ways;
       EXPECT_EQ(copy->linetype(), L"Site|Spare") << &way - ways;

@@ -218,9 +218,10 @@ void kvdbKeepUnreadPart(const KvDbObjectId& part, KvProxyStuff& stuff) {
 
 std::vector<KvDbObjectId> kvdbUnreadParts(const KvProxyStuff& stuff) {
   std::vector<KvDbObjectId> parts;
-  if (stuff.format == KvDb::kDxf)
-    for (const auto& [id, kind] : otherIds(kvdbUnreadGroups(stuff), stuff))
-      if (kind == KvDb::kHardOwnershipRef && !id.isErased()) parts.push_back(id);
+  if (stuff.format != KvDb::kDxf) return parts;
+  const std::vector<KvUnreadGroup> groups = kvdbUnreadGroups(stuff);
+  for (const auto& [id, kind] : otherIds(groups, stuff))
+    if (kind == KvDb::kHardOwnershipRef && !id.isErased()) parts.push_back(id);
   return parts;
 }
 

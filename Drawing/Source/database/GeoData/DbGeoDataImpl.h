@@ -28,7 +28,7 @@ public:
 
   // A record of an unknown version is kept as it is in the file.
   struct Unread {
-    KvInt32 recordVersion = 0;
+    KvInt32 recordVersion; // clang does not accept a default value in an optional that is in the same class
     KvProxyStuff data;
   };
   std::optional<Unread> m_unread;

@@ -123,7 +123,7 @@ KvResult KvDbTextStyleTableRecord::dxfInFields(KvDbDxfFiler* filer) {
       name = filer->rdName(); // its rules depend on the flags, which follow
     else if (!readField(filer, code, *impl))
       filer->reportUnknownGroup();
-  if (!isFile) impl->takeListedName(name, wasShapeFile);
+  if (!isFile) impl->takeListedKindAndName(name, wasShapeFile);
   return eOk;
 }
 

@@ -145,7 +145,7 @@ static bool isNeededForTexts(const KvDbObjectId& style) {
   return drawing && (style == drawing->getTextStyleStandardId() || style == drawing->getTEXTSTYLE());
 }
 
-void KvDbTextStyleTableRecordImpl::takeListedName(const KvString& name, bool wasShapeFile) {
+void KvDbTextStyleTableRecordImpl::takeListedKindAndName(const KvString& name, bool wasShapeFile) {
   if (isShapeFile() == wasShapeFile || ownerId().isNull()) return KvDbSymbolTableRecordImpl::takeListedName(name);
   if (!isShapeFile() && name.isEmpty()) throw KvError(eEmptyName);
   if (isShapeFile() && (!name.isEmpty() || isNeededForTexts(objectId()))) throw KvError(eInvalidInput);

@@ -34,7 +34,7 @@ public:
   void storeName(const KvString& name) override;
   // For a list of values that may also have changed whether this is a shape file. Throws eInvalidInput if a text style
   // would lose its name by that, or is the standard or current one.
-  void takeListedName(const KvString& name, bool wasShapeFile);
+  void takeListedKindAndName(const KvString& name, bool wasShapeFile);
   // Returns the record in the table that prevents this record from having the name, as a shape file or as a text style;
   // null if there is none.
   KvDbObjectId findNameConflict(const KvString& name, bool asShapeFile, const KvDbObjectId& table) const;
