@@ -438,6 +438,21 @@ TEST_F(XrefUsers, anXrefIsRemovedBeforeItsBlockIsReplaced) {
   EXPECT_EQ(block("Site")->erase(), eVetoed);
 }
 
+// Replacing the block of an xref reads the rest of the drawing, while the other copies still refer to their originals.
+TEST_F(XrefUsers, blocksPastedOverAnXrefLeaveTheirOriginalsAlone) {
+  write("plan", database);
+  database = services.readFile(pathOf("plan"), false, true);
+  EXPECT_EQ(KvDbXRefMan::load(block("Site")), eOk);
+  const KvDbDatabasePtr source = services.createDatabase();
+  KvDbObjectIdArray pasted;
+  for (const KvChar* name : {L"Door", L"Site"})
+    pasted.append(insert(addRecord<KvDbBlockTableRecord>(source->getBlockTableId(), name)));
+  source->wblockCloneObjects(pasted, database->getModelSpaceId(), *KvDbIdMapping::createObject(), KvDb::kDrcReplace);
+  expectSound(database);
+  database.release();
+  expectSound(source);
+}
+
 TEST_F(XrefUsers, copiesOfARecordBelongToTheHost) {
   const KvDbObjectId mine = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Mine");
   openAs<KvDbLayerTableRecord>(mine)->copyFrom(layer(L"Site|Walls"));

@@ -284,8 +284,10 @@ void KvDbBlockTableImpl::separateBlocks(KvDbBlockTable* table, KvDbAuditInfo* au
   for (const KvDbObjectId& id : table->ids())
     if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject()); !block.isNull()) {
       auto* blockImpl = implOf<KvDbBlockTableRecordImpl>(block);
-      claimMarker<KvDbBlockBegin>(blockImpl->m_BlockBeginId, id, markers);
-      claimMarker<KvDbBlockEnd>(blockImpl->m_BlockEndId, id, markers);
+      if (!block->isKvDbObjectIdsInFlux()) { // a copy still lists the markers of its original
+        claimMarker<KvDbBlockBegin>(blockImpl->m_BlockBeginId, id, markers);
+        claimMarker<KvDbBlockEnd>(blockImpl->m_BlockEndId, id, markers);
+      }
       for (const auto& [which, name] : {std::pair(kModelSpace, modelSpaceStr), {kPaperSpace, paperSpaceStr}})
         if (id == impl->space(which) && spaceNamed(block->getName()) != which) blockImpl->restoreName(name);
     }
