@@ -219,6 +219,25 @@ TEST_F(Loading, nestedOnesComeAlongButForOverlaysAndRings) {
   EXPECT_EQ(layers(), Names{"Outer|Walls"});
 }
 
+TEST_F(Loading, aReferenceIsListedOnceAlsoIfOneInAnXrefHasItsHandle) {
+  for (const bool isPlan : {false, true}) { // the same handles in both
+    const KvDbDatabasePtr drawing = siteShowing("Site");
+    insert(KvDbSymUtil::getBlockId(L"Site", drawing));
+    if (isPlan) attach(drawing, "Outer");
+    write(isPlan ? "plan" : "Outer", drawing);
+  }
+  database = services.readFile(pathOf("plan"), false, true);
+  KvDbObjectIdArray before, after;
+  block("Site")->getBlockReferenceIds(before);
+  ASSERT_EQ(before.size(), 2u);
+  (void)before[0].openObject();
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  database->closeInput();
+  block("Site")->getBlockReferenceIds(after);
+  EXPECT_EQ(after.size(), 4u);
+  expectSound(database);
+}
+
 TEST_F(Loading, aRingOfFilesIsCutWhateverItsBlocksAreCalled) {
   const KvDbDatabasePtr outer = siteShowing("Inner"), inner = newSite();
   attach(outer, "Itself", false, "sub/../Outer");

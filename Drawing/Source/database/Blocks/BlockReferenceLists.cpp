@@ -116,7 +116,9 @@ bool KvDbBlockTableRecordImpl::verifyReferenceId(const KvDbObjectId& blockId, co
   KvDbObjectIdArray& ids = impl->m_references;
   if (useSortedList && !std::exchange(impl->m_areReferencesSorted, true))
     std::sort(ids.begin(), ids.end(), lessByHandle);
-  const KvUInt32 place = impl->m_areReferencesSorted ? sortedPlace(ids, reference) : ids.size();
+  KvUInt32 place = impl->m_areReferencesSorted ? sortedPlace(ids, reference) : ids.size();
+  // References in loaded xrefs can have the same handle.
+  while (place < ids.size() && ids[place] != reference && ids[place].getHandle() == reference.getHandle()) ++place;
   if (impl->m_areReferencesSorted ? place < ids.size() && ids[place] == reference : impl->findReference(reference) >= 0)
     return true;
   impl->insertReference(place, reference);
