@@ -1,5 +1,6 @@
 #include "DwgLoader.h"
 
+#include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbDrawingSpaces.h"
 #include "DbClassList.h"
 #include "Database/DbDatabaseState.h"
@@ -109,6 +110,8 @@ void KvDwgLoader::readObjects() {
   m_pRecovery ? m_pRecovery->recoverStructure() : leaveOnDisk(m_pContainer->objectMap());
   KvDbFileFacts::of(database()).lastHandleOfFile = m_lastHandle;
   listRoots();
+  implOf<KvDbBlockTableImpl>(KvDbBlockTablePtr(database()->getBlockTableId().safeOpenObject()))
+      ->claimBlocks(getAuditInfo());
   m_paperSpace = database()->getPaperSpaceId();
   if (isPartiallyOpened()) return;
   readAllOwned();

@@ -122,6 +122,7 @@ KvResult KvDwgWorkers::readObject(KvObjMTLoadResolver& resolver, int thread) {
 std::optional<KvObjMTLoadResolver::Read> KvDwgWorkers::read(const KvObjMTLoadResolver& resolver, Worker& worker) const {
   worker.references.clear();
   const KvDbObjectId id = resolver.id();
+  const KvDbObjectId ownerBefore = id->ownerId(); // of a block that its table has claimed
   const KvDbWorkerReading reading;
   KvDbObjectPtr object;
   KvResult result = eNotHandled;
@@ -148,7 +149,7 @@ std::optional<KvObjMTLoadResolver::Read> KvDwgWorkers::read(const KvObjMTLoadRes
   } catch (const KvError&) { // the loading thread gets the same error, if it needs the object
   }
   const KvDbObjectId owner = id->ownerId(); // reading has set it
-  id->setOwnerId(KvDbObjectId());
+  id->setOwnerId(ownerBefore);
   if (reading.hasBeenRefused() || (result != eOk && result != eWasErased)) {
     if (!object.isNull()) KvDbStubExt::dismissObject(object);
     return {};

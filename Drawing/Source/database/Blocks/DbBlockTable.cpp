@@ -142,6 +142,18 @@ KvResult KvDbBlockTable::dwgInFields(KvDbDwgFiler* filer) {
   return eOk;
 }
 
+// A block that has yet to be read keeps the owner that it gets here.
+void KvDbBlockTableImpl::claimBlocks(KvDbAuditInfo* audit) {
+  const auto claim = [&](const KvDbObjectId& id) {
+    if (id.objectLeftOnDisk())
+      id->setOwnerId(objectId());
+    else if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject()); !block.isNull())
+      implOf<BlockImpl>(block)->correctOwner(block, objectId(), audit);
+  };
+  std::ranges::for_each(leadingRecords(), claim);
+  std::ranges::for_each(items(), claim);
+}
+
 namespace {
 
 // Adds a block that was read from a file, under its name in the file.

@@ -32,6 +32,9 @@ public:
 
   // --- files
   void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  // Called while a DWG file is read. Blocks belong to the table that lists them, whatever owners their records name: if
+  // those were left out of the next file, the blocks would be, too. Writes no undo.
+  void claimBlocks(KvDbAuditInfo* audit);
   // Called after loading; writes no undo. Removes erased blocks from the list, and renumbers anonymous blocks by their
   // positions in it. If `eraseUnreferenced` is true, anonymous blocks without kReferencedMark are erased.
   static void updateAnonymousBlocks(KvDbBlockTable* table, bool eraseUnreferenced);

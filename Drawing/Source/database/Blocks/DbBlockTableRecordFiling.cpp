@@ -217,6 +217,15 @@ void KvDbBlockTableRecordImpl::claimBlockBegin(const KvDbBlockTableRecord* block
   begin->setOwnerId(objectId());
 }
 
+void KvDbBlockTableRecordImpl::correctOwner(const KvDbBlockTableRecord* block, const KvDbObjectId& owner,
+                                            KvDbAuditInfo* audit) {
+  if (ownerId() == owner) return;
+  KvDbBaseHostAppServices& host = kvdbHostOf(database());
+  kvdbReportRepair(audit, block, host.formatMessage(msgOwnerIs, kvDbGetObjectIdName(ownerId())),
+                   host.formatMessage(msgIsInvalid), host.formatMessage(msgCorrected));
+  setOwnerId(owner);
+}
+
 void KvDbBlockTableRecordImpl::endMTLoading(KvDbObject* block, KvDb::SaveType, KvDb::DwgVersion) {
   claimBlockBegin(KvDbBlockTableRecordPtr(block), nullptr);
 }
@@ -227,7 +236,9 @@ void KvDbBlockTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
 }
 
 KvResult KvDbBlockTableRecord::dwgInFields(KvDbDwgFiler* filer) {
+  const KvDbObjectId owner = ownerId(); // the block table, if it has claimed the block
   if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
+  if (filer->isFile() && !owner.isNull()) implOf<Impl>(this)->correctOwner(this, owner, filer->getAuditInfo());
   KvBlockDwgFields fields(this, filer);
   fields.read();
   if (filer->isFile()) fields.repairFromFile(this);

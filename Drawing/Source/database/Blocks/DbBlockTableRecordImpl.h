@@ -94,6 +94,8 @@ public:
   static void removeNestedXrefId(KvDbBlockTableRecord* block, const KvDbObjectId& id);
   static void clearNestedXrefIds(KvDbBlockTableRecord* block);
 
+  // Sets the owner, and reports it if the file names another one. Writes no undo.
+  void correctOwner(const KvDbBlockTableRecord* block, const KvDbObjectId& owner, KvDbAuditInfo* audit);
   void audit(KvObjectAudit& audit) override;
   void recordListForUndo() override { writeEntityListUndo(static_cast<KvDbBlockTableRecord*>(getObject())); }
   bool listsReference(const KvDbObjectId& reference) { return findReference(reference) >= 0; }

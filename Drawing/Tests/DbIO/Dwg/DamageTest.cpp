@@ -641,6 +641,27 @@ TEST_F(DwgDamage, ofReferencesLosesNoObject) {
   }
 }
 
+// Without its owner, it would be missing in the next file.
+TEST_F(DwgDamage, ofTheOwnerOfABlockLeavesTheBlock) {
+  const KvDbObjectId lost = add(KvDbLine::createObject());
+  EXPECT_EQ(openAs(lost)->erase(), eOk);
+  add(KvDbLine::createObject()); // references to handles behind the last object are dropped
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32})
+    for (const KvDbObjectId& block : {database->getModelSpaceId(), door}) {
+      SCOPED_TRACE(testing::Message() << kvDbGetObjectIdName(block).toUtf8() << ", version " << version);
+      FileParts parts(file(version));
+      ASSERT_TRUE(parts.redirect(block, database->getBlockTableId(), lost));
+      const KvDbDatabasePtr byThreads = readPartially(parts.file());
+      KvDbFilerController::of(byThreads)->setUseMTEngine(2);
+      KvDbFilerController::of(byThreads)->loadDrawingMT(nullptr, nullptr);
+      for (const KvDbDatabasePtr& drawing :
+           {read(parts.file()), readPartially(parts.file()), byThreads, recover(parts.file())}) {
+        EXPECT_EQ(in(drawing, block).safeOpenObject()->ownerId(), drawing->getBlockTableId());
+        EXPECT_EQ(contentOf(in(throughFile(drawing, {}), block)), contentOf(block));
+      }
+    }
+}
+
 TEST_F(DwgDamage, aBlockInPlaceOfItsOwnFirstEntityIsRecovered) {
   FileParts parts(file(KvDb::vAC15));
   replace(parts, leaf, door);
