@@ -119,8 +119,10 @@ void KvDwgLoader::readObjects() {
 }
 
 int KvDwgLoader::threadsFor(size_t objects) const {
+  constexpr KvUInt64 kMostGrowth = 16; // each thread unpacks objects for itself, which could take gigabytes
   const KvDbHostAppServices* host = database()->appServices();
-  const bool isPossible = !isPartiallyOpened() && !getAuditInfo() && host && host->getMtMode() != 0;
+  const bool isPossible = !isPartiallyOpened() && !getAuditInfo() && host && host->getMtMode() != 0 &&
+                          m_pContainer->size(KvDwgSection::kObjects) <= kMostGrowth * m_pStream->length();
   const KvDwgThreading& threading = KvDwgThreading::current();
   return isPossible && objects >= threading.minObjects ? static_cast<int>(threading.threads) : 1;
 }

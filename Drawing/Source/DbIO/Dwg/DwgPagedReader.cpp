@@ -24,6 +24,8 @@ constexpr KvUInt64 kMostZeros = 64 << 20;
 // Packed pages can grow 255-fold, which real sections do only in parts, such as blank images. Larger sections than this
 // must not be more than kMostGrowth times as large as their pages.
 constexpr KvUInt64 kMostUnusual = 256 << 20, kMostGrowth = 16;
+// A page may claim any size. No more than this is unpacked of it, unless the section needs more.
+constexpr KvUInt32 kLongPage = 16 << 20;
 
 constexpr std::pair<KvDwgSection, KvUInt32> kPlacesInHead[] = {
     {kPreview, kDwgPreviewPlaceAt}, {kSummaryInfo, 0x20}, {kVbaProject, 0x24}, {kAppInfo, 0x2C}};
@@ -41,6 +43,9 @@ struct Section {
   std::vector<Page> pages; // by position
   bool hasDamagedList = false;
 
+  KvUInt32 neededOf(const Page& page) const {
+    return std::min(pageSize, std::max(kLongPage, size - page.placeInSection));
+  }
   bool isPlausible() const {
     KvUInt64 covered = 0, stored = 0;
     for (const Page& page : pages) {
@@ -380,11 +385,14 @@ private:
 
   // Returns false if the page is damaged; `content` then contains the bytes before the damage.
   bool load(const Section& section, const Page& page, KvDwgBytes& content) {
-    const KvUInt32 size = std::min<KvUInt64>(page.storedSize, 2 * KvUInt64(section.pageSize) + kAlignment);
+    const KvUInt32 needed = section.neededOf(page);
+    const KvUInt32 size = std::min<KvUInt64>(page.storedSize, 2 * KvUInt64(needed) + kAlignment);
     const KvDwgBytes bytes = fromFile(page.placeInFile, KvUInt64(kDataHeadSize) + size, L"page");
     const KvDwgByteSpan stored = KvDwgByteSpan(bytes).subspan(kDataHeadSize);
-    if (section.isPacked) return kvDwgUnpack(stored, section.pageSize, content);
-    content.assign(stored.begin(), stored.begin() + std::min(size, section.pageSize));
+    if (section.isPacked)
+      return kvDwgUnpack(stored, needed, content) ||
+             (needed < section.pageSize && content.size() >= section.size - page.placeInSection); // the rest is unused
+    content.assign(stored.begin(), stored.begin() + std::min(size, needed));
     return true;
   }
 

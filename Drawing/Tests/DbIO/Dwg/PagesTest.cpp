@@ -2,6 +2,7 @@
 #include "DbIO/Dwg/DwgPages.h"
 #include "KvMemoryStream.h"
 #include "KvTestHost.h"
+#include <malloc.h>
 #include <map>
 #include <random>
 
@@ -56,7 +57,7 @@ struct FileOfMaps {
     sections.push_back(section);
   }
 
-  std::unique_ptr<KvDwgContainer> open() {
+  std::unique_ptr<KvDwgContainer> open(KvDwgContainer::DamageReport report = {}) {
     const KvDwgBytes sectionMap = systemPage(kSectionMapPage, sectionMapBytes(sections));
     const KvUInt32 mapNumber = take(sectionMap.size()), number = take(0);
     KvDwgBytes file(m_end), pageMap = systemPage(kPageMapPage, pagesMapBytes(pages, {}));
@@ -68,7 +69,7 @@ struct FileOfMaps {
     std::ranges::copy(fileHead({.version = KvDb::vAC32}, {}, block), file.begin());
     const auto stream = KvMemoryStream::createNew();
     stream->putBytes(file.data(), static_cast<KvUInt32>(file.size()));
-    return KvDwgContainer::open(stream.get());
+    return KvDwgContainer::open(stream.get(), std::move(report));
   }
 
 private:
@@ -117,6 +118,16 @@ TEST_F(DwgPages, aSmallFileHasNoHugeSections) {
   hasHugeMap.add(kObjects, 1, 0x80);
   hasHugeMap.sections.resize(100'000); // which are empty
   EXPECT_THROW(hasHugeMap.open(), KvError_DwgDamaged);
+}
+
+TEST_F(DwgPages, takeNoMoreMemoryThanTheirSectionNeeds) {
+  FileOfMaps file;
+  file.add(kObjects, 1, 1 << 20);
+  file.sections.back().pageSize = 1 << 30;
+  const auto opened = file.open([](const KvError&) {});
+  const size_t before = mallinfo2().hblkhd;
+  (void)opened->read(kObjects, 0, 1);
+  EXPECT_LT(mallinfo2().hblkhd, before + (100 << 20));
 }
 
 TEST_F(DwgPages, mayLackThoseWithZeros) {

@@ -28,21 +28,42 @@ TEST_F(RealDrawings, areEqualAfterALoadByThreads) {
   }
 }
 
-TEST_F(DwgThreads, leaveNothingPinnedWhenOneThrows) {
+// While one lives, several threads cannot read xrecords.
+struct BrokenXrecords {
   struct Broken : KvDbObject {
     KvResult dwgInFields(KvDbDwgFiler* filer) override {
       if (filer->controller() && filer->controller()->isMTMode()) throw std::bad_alloc();
       return KvDbObject::dwgInFields(filer);
     }
   };
+  BrokenXrecords() {
+    KvDbXrecord::desc()->setConstructor([]() -> KvRxObjectPtr { return KvDbNewObject<Broken>::createObject().get(); });
+  }
+  ~BrokenXrecords() { KvDbXrecord::desc()->setConstructor(KvDbXrecord::pseudoConstructor); }
+};
+
+TEST_F(DwgThreads, areNotUsedIfEachWouldUnpackFarMoreThanTheFile) {
+  const KvDbXrecordPtr record = KvDbXrecord::createObject();
+  KvBinaryData zeros;
+  zeros.resize(1 << 20, 0);
+  const KvResBufPtr list = KvResBuf::newRb(310);
+  list->setBinaryChunk(zeros);
+  EXPECT_EQ(record->setFromRbChain(list), eOk);
+  openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(L"Zeros", record);
+  const std::string bytes = file();
+  const BrokenXrecords broken;
+  const UseThreads eight(8);
+  EXPECT_NO_THROW(read(bytes));
+}
+
+TEST_F(DwgThreads, leaveNothingPinnedWhenOneThrows) {
   const std::string bytes = file();
   const KvDbDatabasePtr drawing = services.createDatabase(false);
-  KvDbXrecord::desc()->setConstructor([]() -> KvRxObjectPtr { return KvDbNewObject<Broken>::createObject().get(); });
   {
+    const BrokenXrecords broken;
     const UseThreads eight(8);
     EXPECT_THROW(drawing->readFile(streamOf(bytes).get()), std::bad_alloc);
   }
-  KvDbXrecord::desc()->setConstructor(KvDbXrecord::pseudoConstructor);
   EXPECT_EQ(drawing->multiThreadedMode(), KvDb::kSTMode);
   int pinned = 0;
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing)->handleTree()); !it.done(); it.next())
