@@ -1,5 +1,6 @@
 // KvThumbnailImage: the preview image of a drawing or a layout, in the formats in which drawing files store it. An
-// image that is damaged, has an unknown format or is more than 16384 pixels wide or high is treated as missing.
+// image that is damaged, has an unknown format or is more than 16384 pixels wide or high is treated as missing, as is a
+// PNG image with more than 64 MB of unpacked pixels. Bitmaps of that size are not converted to PNG.
 #pragma once
 
 #include "KvBinaryData.h"

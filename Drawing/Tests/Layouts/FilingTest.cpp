@@ -7,6 +7,7 @@
 #include "Tables/DbDrawingTables.h"
 #include "TestLayouts.h"
 #include "Unchecked.h"
+#include "Values/PngImage.h"
 
 namespace {
 
@@ -178,6 +179,16 @@ TEST_F(Layouts, anInterlacedPngIsPutTogether) {
   ASSERT_FALSE(image.isNull());
   for (int y = 0; y < 5; ++y)
     for (int x = 0; x < 5; ++x) EXPECT_EQ(image->scanLine(4 - y)[x / 2] >> (x % 2 ? 0 : 4) & 15, (x + 3 * y) % 16);
+}
+
+TEST_F(Layouts, aPngIsNeitherWrittenNorReadIfItsPixelsTakeTooMuchMemory) {
+  EXPECT_TRUE(kvEncodePng(*KvGiRasterImageDesc::createObject(8192, 8193, 8)).isEmpty());
+  // 16384 pixels of 1 bit have the same bytes as 8192 pixels of 2 bits, which take a byte each in memory.
+  KvBinaryData png = kvEncodePng(*KvGiRasterImageDesc::createObject(16384, 8193, 1));
+  ASSERT_FALSE(kvDecodePng(png).isNull());
+  constexpr char kHead[] = "\x00\x00\x20\x00\x00\x00\x20\x01\x02\x03\x00\x00\x00\xC4\x98\xF1\x6F";
+  std::copy_n(kHead, sizeof kHead - 1, &png[16]);
+  EXPECT_TRUE(kvDecodePng(png).isNull());
 }
 
 TEST_F(Layouts, damagedPicturesAreNoneOrAnotherPicture) {

@@ -63,10 +63,17 @@ void fillPngPalette(KvGiRasterImageDesc& image, KvUInt32 grays, std::span<const 
     image.setColor(i, palette[i].red | palette[i].green << 8 | palette[i].blue << 16);
 }
 
+// A small file could contain an image that takes gigabytes.
+bool isTooLarge(KvUInt32 width, KvUInt32 height, KvUInt32 depth) {
+  constexpr size_t kMostUnpacked = 64 << 20;
+  return KvGiRasterImage::scanLineSize(width, depth) * height > kMostUnpacked;
+}
+
 } // namespace
 
 KvBinaryData kvEncodePng(const KvGiRasterImage& image) {
   const KvUInt32 depth = image.colorDepth();
+  if (isTooLarge(image.pixelWidth(), image.pixelHeight(), std::min(depth, 24u))) return {};
   std::vector<png_color> palette;
   for (KvUInt32 i = 0; i < image.numColors(); ++i) {
     const KvUInt32 color = image.color(i);
@@ -114,7 +121,8 @@ KvGiRasterImagePtr kvDecodePng(const KvBinaryData& bytes) {
 
   constexpr size_t kBestPacking = 1032;
   const KvUInt32 depth = channels >= 3 ? 24 : channels == 1 && (bits == 1 || bits == 4) ? bits : 8;
-  if (!KvGiRasterImageDesc::isPossible(width, height, depth) || rowSize * height / kBestPacking > bytes.size())
+  if (!KvGiRasterImageDesc::isPossible(width, height, depth) || isTooLarge(width, height, depth) ||
+      rowSize * height / kBestPacking > bytes.size())
     return nullptr;
   const KvSmartPtr<KvGiRasterImageDesc> image = KvGiRasterImageDesc::createObject(width, height, depth);
   fillPngPalette(*image, palette.empty() ? 1u << std::min(bits, 8u) : 0, palette);
