@@ -11,8 +11,14 @@ class KvCmColorBase;
 class KvUnitsFormatter : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvUnitsFormatter);
-  enum LUnits { kScientific = 1, kDecimal = 2, kEngineering = 3, kArchitectural = 4, kFractional = 5 };
-  enum AUnits { kDecimalDegrees = 0, kDegreesMinutesSeconds = 1, kGradians = 2, kRadians = 3, kSurveyorsUnits = 4 };
+  enum LUnits : int { kScientific = 1, kDecimal = 2, kEngineering = 3, kArchitectural = 4, kFractional = 5 };
+  enum AUnits : int {
+    kDecimalDegrees = 0,
+    kDegreesMinutesSeconds = 1,
+    kGradians = 2,
+    kRadians = 3,
+    kSurveyorsUnits = 4
+  };
 
   // Angles are in radians. The unformat functions throw eInvalidInput for text that they cannot read.
   virtual KvString formatCmColor(const KvCmColorBase& value) const = 0;

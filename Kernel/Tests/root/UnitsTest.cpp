@@ -38,6 +38,7 @@ TEST(Units, lengthsAreSpelledInEveryStyle) {
       {15.5, F::kFractional, 4, 0, 0, L"15 1/2"},
       {15.5, F::kFractional, 0, 0, 0, L"16"},
       {-0.0625, F::kFractional, 4, 0, 0, L"-1/16"},
+      {15.5, F::LUnits(9), 4, 0, 0, L"15.5000"}, // as a damaged file may have it
   };
   for (const auto& c : kCases) {
     const KvString text = F::formatL(c.value, c.units, c.precision, c.dimzin, c.unitMode);
@@ -70,6 +71,7 @@ TEST(Units, anglesAreSpelledInEveryStyle) {
       {449.99999, F::kSurveyorsUnits, 0, 0, 0, L"N"},
       {180, F::kSurveyorsUnits, 4, 0, 0, L"W"},
       {270, F::kSurveyorsUnits, 4, 0, 0, L"S"},
+      {45, F::AUnits(-1), 0, 0, 0, L"45"}, // as a damaged file may have it
   };
   for (const auto& c : kCases) {
     const KvString text = F::formatA(c.degrees * std::numbers::pi / 180, c.units, c.precision, c.dimazin, c.unitMode);
