@@ -13,7 +13,8 @@
 //
 // Only the first value of each code in an entity counts. Conditions that only contain the codes 0 (type), 6
 // (linetype), 8 (layer), 60 (invisible), 62 (colour) and 67 (1: paper space, 0: model space) are by far the fastest.
-// There, the type "DIMENSION" stands for all classes of dimensions.
+// There, the type "DIMENSION" stands for all classes of dimensions, and picking ignores 67 with the value 0: on a
+// sheet, it also accepts what is on the sheet.
 #pragma once
 
 #include "DbObjectId.h"
