@@ -52,6 +52,7 @@ bool isConvex(const Loop& loop) {
 
 struct Edge {
   KvGePoint2d low, high;
+  double x = 0; // at the middle of the strip that is being cut
   double xAt(double y) const {
     if (y == low.y || y == high.y) return y == low.y ? low.x : high.x;
     return low.x + (high.x - low.x) * ((y - low.y) / (high.y - low.y));
@@ -79,41 +80,46 @@ public:
     heights.erase(std::unique(heights.begin(), heights.end()), heights.end());
     std::ranges::sort(m_edges, {}, [](const Edge& edge) { return edge.low.y; });
 
-    std::vector<const Edge*> crossing;
+    if (heights.empty()) return;
+    bottom = top = heights.front();
+    std::vector<Edge*> crossing;
     size_t next = 0;
-    for (size_t i = 0; i + 1 < heights.size(); ++i) {
+    for (size_t i = 0; i + 1 < heights.size() && top == heights[i]; ++i) {
       std::erase_if(crossing, [&](const Edge* edge) { return edge->high.y <= heights[i]; });
       for (; next < m_edges.size() && m_edges[next].low.y <= heights[i]; ++next) crossing.push_back(&m_edges[next]);
-      addStrip(crossing, heights[i], heights[i + 1]);
+      top = addStrip(crossing, heights[i], heights[i + 1]);
     }
-    if (heights.empty()) return;
-    bottom = heights.front();
-    top = heights.back();
     finishGrowing(top);
   }
   const std::vector<Trapezoid>& trapezoids() const { return m_done; }
   double bottom = 0, top = 0;
 
 private:
-  // Edges of damaged outlines may cross. The strip is then divided at the crossing.
-  void addStrip(std::vector<const Edge*>& edges, double low, double high) {
+  // Edges of damaged outlines may cross. The strip is then divided at the crossing. Returns `high`, or if there are too
+  // many crossings, the height at which the outline ends.
+  double addStrip(std::vector<Edge*>& edges, double low, double high) {
     std::vector<double> tops{high};
     while (!tops.empty()) {
       const double top = tops.back(), middle = low + (top - low) / 2;
-      std::ranges::sort(edges, {}, [&](const Edge* edge) { return edge->xAt(middle); });
-      if (const double y = crossingIn(edges, low, top); y > low && y < top && m_numCrossings < kMostCrossings) {
-        ++m_numCrossings;
-        tops.push_back(y);
-        continue;
+      for (Edge* edge : edges) edge->x = edge->xAt(middle);
+      std::ranges::sort(edges, {}, &Edge::x);
+      if (const double y = crossingIn(edges, low, top); y > low && y < top) {
+        if (++m_numCrossings <= kMostCrossings) {
+          tops.push_back(y);
+          continue;
+        }
+        // With few trapezoids, rounding has made it find one crossing again and again.
+        if (m_done.size() > kMostCrossings) return low;
       }
       addTrapezoids(edges, low, top);
       low = top;
       tops.pop_back();
     }
+    return low;
   }
 
   // Returns where two neighbours change places, or `low` if there are none.
-  static double crossingIn(const std::vector<const Edge*>& edges, double low, double high) {
+  static double crossingIn(const std::vector<Edge*>& edges, double low, double high) {
     for (size_t i = 0; i + 1 < edges.size(); ++i) {
       const double atLow = edges[i + 1]->xAt(low) - edges[i]->xAt(low);
       const double atHigh = edges[i + 1]->xAt(high) - edges[i]->xAt(high);
@@ -124,7 +130,7 @@ private:
   }
 
   // Trapezoids between the same two edges as in the strip below become one.
-  void addTrapezoids(const std::vector<const Edge*>& edges, double low, double high) {
+  void addTrapezoids(const std::vector<Edge*>& edges, double low, double high) {
     Bottoms strip;
     const auto add = [&](const Edge* left, const Edge* right) {
       const bool isFlat = left && right && left->xAt(low) >= right->xAt(low) && left->xAt(high) >= right->xAt(high);

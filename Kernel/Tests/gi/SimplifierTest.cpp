@@ -364,6 +364,24 @@ TEST_F(Simplifier, cutsByAllKindsOfBoundaries) {
   EXPECT_NEAR(holed.length(), 4, 1e-9);
 }
 
+TEST_F(Simplifier, leavesOutTheUpperPartOfTangledClips) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> anywhere(0, 10);
+  KvGiClipBoundary boundary;
+  for (int i = 0; i < 1000; ++i) boundary.points.push_back({anywhere(random), anywhere(random)});
+  KvGiInvertedClipBoundary inverted;
+  inverted.points = boundary.points;
+  const auto drawClipped = [&](const KvGiAbstractClipBoundary* other) {
+    return record(filled([&, other](auto& d, auto& g) {
+      g.pushClipBoundary(&boundary, other);
+      drawSquare(d, g);
+    }));
+  };
+  const Output inside = drawClipped(nullptr), outside = drawClipped(&inverted);
+  EXPECT_NEAR(inside.area() + outside.area(), 100, 1e-6);
+  EXPECT_LT(inside.polygons.size() + outside.polygons.size(), 100'000u);
+}
+
 TEST_F(Simplifier, keepsAClipInItsPlaceWhenTheTransformIsPopped) {
   KvGiClipBoundary clip;
   clip.points = arrayOf(Points2d{{0, 0}, {2, 2}});
