@@ -513,3 +513,20 @@ TEST_F(Copies, thatAnApplicationChangesTooEarlyLeaveTheirOriginals) {
   EXPECT_TRUE(changer.vertex->position().x == 5 && changer.vertex->colorIndex() == 3);
   EXPECT_EQ(changer.attribute->position().x, 5);
 }
+
+TEST_F(Copies, inFluxMoveTheirPartsAlsoOutsideADrawing) {
+  const KvDb2dPolylinePtr replaced = KvDb2dPolyline::createObject();
+  const KvDb2dVertexPtr vertex = KvDb2dVertex::createObject();
+  append(model(), replaced);
+  replaced->setKvDbObjectIdsInFlux();
+  replaced->handOverTo(KvDb2dPolyline::createObject());
+  replaced->appendVertex(vertex);
+  const KvDbBlockReferencePtr unplaced = KvDbBlockReference::createObject();
+  const KvDbAttributePtr attribute = KvDbAttribute::createObject();
+  unplaced->appendAttribute(attribute);
+  unplaced->setKvDbObjectIdsInFlux();
+  for (const KvDbEntityPtr& copy : {KvDbEntityPtr(replaced), KvDbEntityPtr(unplaced)})
+    EXPECT_EQ(copy->transformBy(KvGeMatrix3d::translation({5, 0, 0})), eOk);
+  EXPECT_EQ(vertex->position().x, 5);
+  EXPECT_EQ(attribute->position().x, 5);
+}

@@ -151,7 +151,7 @@ void KvEntityContainer::forEachUnerased(const std::function<void(KvDbEntity*)>& 
 }
 
 bool KvEntityContainer::isPartOfOriginal(const KvDbObjectId& part) const {
-  return dbObjectImpl()->isKvDbObjectIdsInFlux() && part->ownerId() != dbObjectImpl()->objectId();
+  return dbObjectImpl()->isKvDbObjectIdsInFlux() && !part.isNull() && part->ownerId() != dbObjectImpl()->objectId();
 }
 
 void KvEntityContainer::forEachEntity(const std::function<void(KvDbEntity*)>& change) {
