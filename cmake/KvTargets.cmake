@@ -1,7 +1,7 @@
 # The kinds of target of this project. Sources are found by folder, so that a new file needs no list.
 
 function(kv_compile_options target)
-  target_compile_options(${target} PRIVATE -Wall -Wextra -Werror)
+  target_compile_options(${target} PRIVATE -Wall -Wextra)
   if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" OR CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
     # No fused multiply-add: coordinates have the same bits on every processor.
     target_compile_options(${target} PRIVATE -fno-semantic-interposition -ffp-contract=off)

@@ -27,12 +27,13 @@ kv_setup() { # kv_setup [tool[=package] ...]: also these; without a package, fro
   "${as_root[@]}" apt-get update -qq
   DEBIAN_FRONTEND=noninteractive "${as_root[@]}" apt-get install -y -qq "${kv_packages[@]}" >/dev/null
 }
-# kv_build preset [target ...]: quiet while all is well
+# kv_build preset [target ...]: quiet while all is well. If KV_WARNINGS_ARE_ERRORS is ON, a warning ends the build.
 kv_build() {
   local preset=$1 log
   shift
   log=$(mktemp)
-  if ! { cmake --preset "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } >"$log" 2>&1; then
+  if ! { cmake --preset "$preset" -DCMAKE_COMPILE_WARNING_AS_ERROR="${KV_WARNINGS_ARE_ERRORS:-OFF}" &&
+    cmake --build --preset "$preset" ${1:+--target "$@"}; } >"$log" 2>&1; then
     grep -E 'error|FAILED|undefined' -A5 "$log" | head -n 100
     tail -n 20 "$log"
     rm -f "$log"
