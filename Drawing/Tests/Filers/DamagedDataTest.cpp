@@ -17,6 +17,7 @@ size_t largestBlock = 0;
   if (!block) throw std::bad_alloc();
   return block;
 }
+[[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::malloc(size); }
 [[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
 [[gnu::noinline]] void operator delete(void* block, size_t) noexcept { std::free(block); }
 
