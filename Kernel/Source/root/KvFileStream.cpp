@@ -143,13 +143,11 @@ void KvFileStream::waitForDisk() {
 
 KvSmartPtr<KvStreamBuf> KvFileStream::open(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share,
                                            Kvg::FileCreationDisposition disposition) {
-  FileHandle file(openRegularFile(path, openFlags(access, disposition)));
-  lockForWriter(path, file, access, share);
   KvSmartPtr<KvFileStream> stream = KvRxObjectImpl<KvFileStream>::createObject();
   stream->m_path = path;
   stream->m_access = access;
-  stream->m_share = share;
-  stream->m_file = file.detach();
+  stream->m_file = openRegularFile(path, openFlags(access, disposition));
+  stream->setShareMode(share);
   const bool startsEmpty = disposition == Kvg::kCreateAlways || disposition == Kvg::kTruncateExisting;
   if (startsEmpty && stream->length() > 0) { // programs that have the old file open keep its content
     if (const KvSmartPtr<KvFileStream> empty = stream->newReplacement(path); !empty.isNull()) {
@@ -170,8 +168,9 @@ KvFileStream::~KvFileStream() {
   } catch (...) {
     KvTrace(L"%ls: the last bytes are lost\n", m_path.c_str());
   }
+  if (!isForked()) flock(m_file, LOCK_UN); // closing does not end the lock while a forked process has the file open
   close(m_file);
-  if (!m_temporary.empty()) unlink(m_temporary.c_str());
+  if (!m_temporary.empty() && !isForked()) unlink(m_temporary.c_str());
 }
 
 KvUInt64 KvFileStream::stamp() const {

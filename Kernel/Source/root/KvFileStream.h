@@ -5,6 +5,7 @@
 #include "KvStreamBuf.h"
 #include <memory>
 #include <string>
+#include <unistd.h>
 
 struct stat;
 KvUInt64 kvStampOf(const struct stat& file); // see KvRxSystemServices::fileStamp; never 0
@@ -21,6 +22,9 @@ public:
   // is called. Null if no file can be created there. `name` stands for it in errors.
   KvSmartPtr<KvFileStream> newReplacement(const KvString& name) const;
   void takePlace();
+
+  // Whether this is a copy in a process that was forked later. The lock and the file's name then belong to its parent.
+  bool isForked() const { return m_process != getpid(); }
 
   KvString fileName() const override { return m_path; }
   bool isEof() const override { return !isBuffered(1) && m_position >= length(); }
@@ -54,6 +58,7 @@ private:
   KvString m_path;
   std::string m_temporary, m_target; // of a file that is to replace m_target
   int m_file = -1;
+  const pid_t m_process = getpid();
   Kvg::FileAccessMode m_access{};
   Kvg::FileShareMode m_share = Kvg::kShareDenyNo;
   KvUInt64 m_position = 0;

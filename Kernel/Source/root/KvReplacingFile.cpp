@@ -14,7 +14,7 @@ public:
   KvReplacingFile(const KvString& path, KvCheckOfOldFile check) : m_path(path), m_check(std::move(check)) {}
   ~KvReplacingFile() override {
     m_pNew.release();
-    if (m_isCreated && ownStream()) unlink(m_target.c_str());
+    if (m_isCreated && ownStream() && !ownStream()->isForked()) unlink(m_target.c_str());
   }
 
   KvString fileName() const override { return m_path; }

@@ -14,7 +14,9 @@
 #include <random>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
 namespace {
 
@@ -350,6 +352,33 @@ TEST_F(Files, oneWriterKeepsOthersOutButNoReaders) {
   StreamPtr next = open("drawing", kReadWrite, Kvg::kOpenExisting, Kvg::kShareDenyWrite);
   EXPECT_EQ(errorCodeOf([&] { writer->setShareMode(Kvg::kShareDenyWrite); }), eTextError);
   EXPECT_EQ(writer->shareMode(), Kvg::kShareDenyNo);
+}
+
+// Forked processes share the open files of their parent.
+TEST_F(Files, areUnlockedAndRemovedByTheProcessThatHasOpenedThem) {
+  write("drawing", "text");
+  const auto openDrawing = [&] { return open("drawing", kReadWrite, Kvg::kOpenExisting, Kvg::kShareDenyWrite); };
+  StreamPtr writer = openDrawing(), next = kvOpenToReplace(path("next"));
+  next->putBytes("new", 3);
+  if (fork() == 0) {
+    writer.release();
+    next.release();
+    _exit(0);
+  }
+  wait(nullptr);
+  EXPECT_EQ(errorCodeOf(openDrawing), eTextError);
+  EXPECT_TRUE(fs::exists(folder / "next"));
+  EXPECT_EQ(errorCodeOf([&] { next->flush(); }), eOk);
+
+  const pid_t worker = fork();
+  if (worker == 0) {
+    pause();
+    _exit(0);
+  }
+  writer.release();
+  EXPECT_EQ(errorCodeOf(openDrawing), eOk);
+  kill(worker, SIGKILL);
+  waitpid(worker, nullptr, 0);
 }
 
 TEST_F(Files, whatIsNoFileIsRefused) {
