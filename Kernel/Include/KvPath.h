@@ -24,7 +24,8 @@ int kvFileNameStart(const KvString& path);
 // exist on this system and gives an empty path, which no file has.
 std::string kvNativePath(const KvString& path);
 KvString kvFromNativePath(const char* path);
-// Returns the native path with all symbolic links resolved, or the native path itself if there is no such file.
+// Returns the native path with all symbolic links resolved, or the native path itself if there is no such file. Below a
+// folder that is closed to the program, only the last links are resolved.
 std::string kvRealPath(const KvString& path);
 
 // Returns the font folders of the system: /usr/share/fonts and all folders below it, sorted by name. Each ends with a

@@ -119,6 +119,8 @@ KvSmartPtr<KvFileStream> KvFileStream::newReplacement(const KvString& name) cons
   stream->m_path = name;
   stream->m_access = m_access;
   stream->m_target = kvRealPath(m_path);
+  struct stat target; // still a link if it leads to an open file whose path is gone or closed to us
+  if (lstat(stream->m_target.c_str(), &target) == 0 && S_ISLNK(target.st_mode)) return nullptr;
   std::string temporary = stream->m_target.substr(0, stream->m_target.rfind('/') + 1) + ".new-XXXXXX";
   stream->m_file = mkostemp(temporary.data(), O_CLOEXEC); // nobody else may read it
   if (stream->m_file < 0 && (errno == EACCES || errno == EPERM || errno == EROFS)) return nullptr;

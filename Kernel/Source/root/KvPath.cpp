@@ -126,7 +126,13 @@ std::string kvNativePath(const KvString& path) {
 std::string kvRealPath(const KvString& path) {
   const std::string native = kvNativePath(path);
   const std::unique_ptr<char, decltype(&std::free)> real(realpath(native.c_str(), nullptr), &std::free);
-  return real ? std::string(real.get()) : native;
+  if (real) return real.get();
+  // It also fails if the program may not search a folder above the current one. Links must be followed even then.
+  std::filesystem::path file = native;
+  std::error_code error;
+  for (int links = 0; links < 40 && is_symlink(file, error); ++links)
+    file = file.parent_path() / read_symlink(file, error);
+  return equivalent(file, native, error) ? file.string() : native;
 }
 
 KvString kvFromNativePath(const char* path) { return path ? KvString::fromUtf8(path) : KvString(); }

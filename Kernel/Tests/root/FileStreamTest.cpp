@@ -5,6 +5,7 @@
 #include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
 #include <csignal>
+#include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -228,6 +229,44 @@ TEST_F(Files, savedByAColleagueStayInTheirFolderAndGroupAndPrivate) {
   EXPECT_EQ(status.st_gid, kTeam);
   EXPECT_EQ(status.st_mode & 0777, 0660u);
   EXPECT_EQ(read("drawing"), "new");
+}
+
+TEST_F(Files, areFoundThroughLinksBelowAFolderThatIsClosedToTheProgram) {
+  const fs::path before = fs::current_path(), current = folder / "current";
+  fs::create_directories(current / "links");
+  fs::create_symlink("links/next", current / "link");
+  fs::create_symlink("../drawing", current / "links" / "next");
+  chmod(current.c_str(), 0777);
+  fs::current_path(current);
+  chmod(folder.c_str(), 0);
+  {
+    std::optional<ActingAs> colleague;
+    if (geteuid() == 0) colleague.emplace(kColleague, kTeam);
+    kvOpenToReplace(L"link")->putBytes("new", 3); // and then the save fails
+    EXPECT_FALSE(fs::exists("drawing"));
+    for (const char* text : {"new", "newer"}) {
+      const StreamPtr writer = kvOpenToReplace(L"link");
+      writer->putBytes(text, static_cast<KvUInt32>(std::strlen(text)));
+      writer->flush();
+    }
+  }
+  chmod(folder.c_str(), 0700);
+  fs::current_path(before);
+  EXPECT_TRUE(fs::is_symlink(current / "link"));
+  EXPECT_EQ(read("current/drawing"), "newer");
+}
+
+TEST_F(Files, withoutAPathAreOverwrittenThroughLinksToTheirHandles) {
+  write("drawing", "old content");
+  const int handle = ::open((folder / "drawing").c_str(), O_RDONLY);
+  fs::remove(folder / "drawing");
+  fs::create_symlink("/proc/self/fd/" + std::to_string(handle), folder / "link");
+  const StreamPtr writer = kvOpenToReplace(path("link"));
+  writer->putBytes("new", 3);
+  writer->flush();
+  EXPECT_TRUE(fs::is_symlink(folder / "link"));
+  EXPECT_EQ(read("link"), "new");
+  close(handle);
 }
 
 // An access list as Linux stores it. The colleague may do `rights`, and the group of the file nothing.
