@@ -388,7 +388,8 @@ public:
                 Kvg::FileShareMode shareMode = Kvg::kShareDenyWrite);
   // Writes to the current position of the stream. Data that the file version does not support is reported as a warning
   // to the application. After an error, the drawing is unchanged, and so is an existing file at `path`. Otherwise the
-  // new file replaces it, whatever it contains.
+  // new file replaces it, whatever it contains. Exception: if no file can be created beside the old one, it is
+  // overwritten, and may be incomplete after an error.
   //
   // A DWG file at `path` becomes the file of the drawing (getFilename), to which `save` saves. After writing a backup,
   // set the old name again with setFilename.
