@@ -28,6 +28,9 @@ KvString kvFromNativePath(const char* path);
 // folder that is closed to the program, only the last links are resolved.
 std::string kvRealPath(const KvString& path);
 
+// Returns whether `reason`, a value of errno, says that the program or the system has too many open files.
+bool kvIsLackOfHandles(int reason);
+
 // Returns the font folders of the system: /usr/share/fonts and all folders below it, sorted by name. Each ends with a
-// separator.
-std::vector<KvString> kvSystemFontFolders();
+// separator. `isCutShort` tells whether some are missing for a lack of file handles.
+std::vector<KvString> kvSystemFontFolders(bool* isCutShort = nullptr);

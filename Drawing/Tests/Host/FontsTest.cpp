@@ -3,7 +3,10 @@
 #include "Gi/KvGiTextStyle.h"
 #include "GiContextForDbDatabase.h"
 #include "HostServices.h"
+#include "KvPath.h"
+#include <fcntl.h>
 #include <set>
+#include <sys/resource.h>
 
 namespace {
 
@@ -131,4 +134,36 @@ TEST_F(Host, prefersInstalledFontsWithoutSerifs) {
   size_t numPoints = 0; // a plain "H" has 12 corners, and the outline returns to the first
   installed->draw(L'H', {}, [&](std::span<const KvGePoint2d> points) { numPoints += points.size(); });
   EXPECT_LE(numPoints, 16u);
+}
+
+TEST_F(Host, findsInstalledFontsAgainAfterALackOfFileHandles) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe"); // starts a new process, which has searched for no font yet
+  const auto numFound = [&] {
+    KvString file;
+    const bool isInstalled = services.trueTypeFileForFont({L"DejaVu Sans", {}, 0}, file);
+    return isInstalled + !KvFont::installedWith(L'A').isNull();
+  };
+  const struct {
+    rlim_t handlesLeft;
+    bool knowsFolders;
+  } cases[] = {{0, false}, {0, true}, {1, false}};
+  for (const auto& c : cases) {
+    const auto lackHandlesOnce = [&] {
+      if (c.knowsFolders) kvSystemFontFolders();
+      rlimit usual;
+      getrlimit(RLIMIT_NOFILE, &usual);
+      const auto allow = [&](rlim_t number) {
+        const rlimit limit{number, usual.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &limit);
+      };
+      allow(64);
+      while (open("/dev/null", O_RDONLY) >= 0) {
+      }
+      allow(64 + c.handlesLeft);
+      const int found = numFound();
+      allow(usual.rlim_cur);
+      std::_Exit(10 * found + numFound());
+    };
+    EXPECT_EXIT(lackHandlesOnce(), testing::ExitedWithCode(2), "") << c.handlesLeft << c.knowsFolders;
+  }
 }

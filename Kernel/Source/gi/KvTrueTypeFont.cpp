@@ -6,8 +6,10 @@
 #include "KvPath.h"
 #include "KvStreamBuf.h"
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <tuple>
 #include <vector>
@@ -240,30 +242,53 @@ struct InstalledFont {
 };
 using InstalledFonts = std::multimap<KvString, InstalledFont, KvString::lessnocase>; // by typeface
 
-// Calls `use` with the path of the file and the font.
-template<class Use> void forEachInstalledFace(Use use) {
+// Calls `use` with the path of the file and the font. Returns false if some could not be read at the moment, because
+// too many files are open.
+template<class Use> bool forEachInstalledFace(Use use) {
   namespace fs = std::filesystem;
   FT_Library library;
-  if (FT_Init_FreeType(&library) != 0) return;
+  if (FT_Init_FreeType(&library) != 0) return false;
+  bool isCutShort = false;
   std::error_code unreadable;
-  for (const KvString& folder : kvSystemFontFolders())
+  for (const KvString& folder : kvSystemFontFolders(&isCutShort)) {
     for (fs::directory_iterator file(kvNativePath(folder), unreadable), end; !unreadable && file != end;
          file.increment(unreadable)) {
       const fs::path path = file->path();
       if (!KvFont::isTrueTypeFile(kvFromNativePath(path.c_str()))) continue;
-      forEachFace([&](FT_Long i, FT_Face* face) { return FT_New_Face(library, path.c_str(), i, face); },
-                  [&](FT_Long, FT_Face face) { use(path, face); });
+      const auto open = [&](FT_Long i, FT_Face* face) {
+        errno = 0; // damaged fonts leave it unchanged
+        const FT_Error error = FT_New_Face(library, path.c_str(), i, face);
+        if (error != 0 && kvIsLackOfHandles(errno)) isCutShort = true;
+        return error;
+      };
+      forEachFace(open, [&](FT_Long, FT_Face face) { use(path, face); });
     }
+    if (kvIsLackOfHandles(unreadable.value())) isCutShort = true;
+  }
   FT_Done_FreeType(library);
+  return !isCutShort;
 }
 
-InstalledFonts findInstalledFonts() {
-  InstalledFonts fonts;
-  forEachInstalledFace([&](const std::filesystem::path& path, FT_Face face) {
+// Returns the list that `find` fills. It is kept, but made again at the next call if `find` returns false: a static
+// variable is initialized anew after an exception.
+template<class List> std::shared_ptr<const List> installed(bool (*find)(List&)) {
+  try {
+    static const std::shared_ptr<const List> whole = [find] {
+      const auto list = std::make_shared<List>();
+      if (!find(*list)) throw list;
+      return list;
+    }();
+    return whole;
+  } catch (const std::shared_ptr<List>& cutShort) {
+    return cutShort;
+  }
+}
+
+bool findInstalledFonts(InstalledFonts& fonts) {
+  return forEachInstalledFace([&](const std::filesystem::path& path, FT_Face face) {
     for (const KvString& typeface : typefacesOf(face))
       fonts.emplace(typeface, InstalledFont{kvFromNativePath(path.filename().c_str()), face->style_flags});
   });
-  return fonts;
 }
 
 // --- their characters
@@ -291,9 +316,8 @@ int strangenessOf(FT_Face face) {
 }
 
 // Folders have no order, but the result has.
-std::vector<FontCharacters> findInstalledCharacters() {
-  std::vector<FontCharacters> fonts;
-  forEachInstalledFace([&](const std::filesystem::path& path, FT_Face face) {
+bool findInstalledCharacters(std::vector<FontCharacters>& fonts) {
+  const bool isWhole = forEachInstalledFace([&](const std::filesystem::path& path, FT_Face face) {
     const std::vector<KvString> typefaces = typefacesOf(face);
     if (!FT_IS_SCALABLE(face) || typefaces.empty() || FT_Select_Charmap(face, FT_ENCODING_UNICODE) != 0) return;
     FontCharacters font{strangenessOf(face), {typefaces.front(), kvFromNativePath(path.c_str()), 0}, {}};
@@ -308,14 +332,14 @@ std::vector<FontCharacters> findInstalledCharacters() {
   std::ranges::sort(fonts, {}, [](const FontCharacters& each) {
     return std::tie(each.strangeness, each.font.typeface, each.font.fileName);
   });
-  return fonts;
+  return isWhole;
 }
 
 } // namespace
 
 KvString kvInstalledFontFile(const KvFontDescriptor& wanted) {
-  static const InstalledFonts fonts = findInstalledFonts();
-  const auto [first, last] = fonts.equal_range(wanted.typeface);
+  const std::shared_ptr<const InstalledFonts> fonts = installed(findInstalledFonts);
+  const auto [first, last] = fonts->equal_range(wanted.typeface);
   const auto best = std::max_element(first, last, [&](const auto& a, const auto& b) {
     return fitOf(a.second.style, wanted.flags) < fitOf(b.second.style, wanted.flags);
   });
@@ -323,9 +347,9 @@ KvString kvInstalledFontFile(const KvFontDescriptor& wanted) {
 }
 
 std::vector<KvFontDescriptor> kvInstalledFontsWith(KvChar ch) {
-  static const std::vector<FontCharacters> all = findInstalledCharacters();
+  const std::shared_ptr<const std::vector<FontCharacters>> all = installed(findInstalledCharacters);
   std::vector<KvFontDescriptor> fonts;
-  for (const FontCharacters& each : all)
+  for (const FontCharacters& each : *all)
     if (each.contain(ch)) fonts.push_back(each.font);
   return fonts;
 }

@@ -8,7 +8,7 @@
 KvSmartPtr<KvFont> kvReadTrueTypeFont(KvStreamBuf& file, const KvFontDescriptor* wanted);
 
 // Returns the name of the file that contains a typeface of the system, if possible bold and italic as wanted, or an
-// empty text. The files are only searched at the first call.
+// empty text. The files are only searched at the first call, and again if too many files were open for that.
 KvString kvInstalledFontFile(const KvFontDescriptor& wanted);
 // Returns the typefaces and whole paths of the fonts that have the character, the most regular ones first.
 std::vector<KvFontDescriptor> kvInstalledFontsWith(KvChar ch);

@@ -2,6 +2,7 @@
 
 #include "KvCaseMapping.h"
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
@@ -135,6 +136,8 @@ std::string kvRealPath(const KvString& path) {
   return equivalent(file, native, error) ? file.string() : native;
 }
 
+bool kvIsLackOfHandles(int reason) { return reason == EMFILE || reason == ENFILE; }
+
 KvString kvFromNativePath(const char* path) { return path ? KvString::fromUtf8(path) : KvString(); }
 
 namespace {
@@ -144,9 +147,10 @@ namespace fs = std::filesystem;
 // Each missing font is searched for in all folders, so their list is kept until one of them changes.
 class FontFolders {
 public:
-  std::vector<KvString> paths() {
+  std::vector<KvString> paths(bool* isCutShort) {
     const std::lock_guard lock(m_lock);
-    if (m_found.empty() || !std::ranges::all_of(m_found, isUnchanged)) search();
+    if (m_isCutShort || m_found.empty() || !std::ranges::all_of(m_found, isUnchanged)) search();
+    if (isCutShort) *isCutShort = m_isCutShort;
     std::vector<KvString> paths;
     for (const Folder& folder : m_found) paths.push_back(folder.name);
     return paths;
@@ -164,24 +168,29 @@ private:
   }
   static bool isUnchanged(const Folder& folder) { return timeOf(folder.path) == folder.changed; }
   void add(const fs::path& path) { m_found.push_back({path, timeOf(path), kvFromNativePath((path / "").c_str())}); }
-  void search() {
+  void search() { // keeps only one folder open at a time, and does not follow links in the folders
     m_found.clear();
-    const fs::path top = "/usr/share/fonts";
-    add(top);
-    std::error_code error;
-    for (fs::recursive_directory_iterator it(top, fs::directory_options::skip_permission_denied, error), end;
-         !error && it != end; it.increment(error))
-      if (std::error_code unreadable; it->is_directory(unreadable)) add(it->path());
+    m_isCutShort = false;
+    add("/usr/share/fonts");
+    for (size_t i = 0; i < m_found.size(); ++i) {
+      const fs::path folder = m_found[i].path;
+      std::error_code error;
+      if (i > 0 && fs::is_symlink(folder, error)) continue;
+      for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error))
+        if (std::error_code unreadable; it->is_directory(unreadable)) add(it->path());
+      if (kvIsLackOfHandles(error.value())) m_isCutShort = true;
+    }
     std::ranges::sort(m_found, {}, &Folder::path);
   }
 
   std::mutex m_lock;
   std::vector<Folder> m_found;
+  bool m_isCutShort = false;
 };
 
 } // namespace
 
-std::vector<KvString> kvSystemFontFolders() {
+std::vector<KvString> kvSystemFontFolders(bool* isCutShort) {
   static FontFolders s_folders;
-  return s_folders.paths();
+  return s_folders.paths(isCutShort);
 }
