@@ -15,6 +15,7 @@ using Names = std::map<KvString, KvString, KvString::lessnocase>;
 
 struct FontMap {
   KvUInt64 stamp = 0;
+  bool isRead = false;  // otherwise, the file is tried again at the next call
   Names byName, byStem; // the first line for a name is used
 };
 
@@ -66,12 +67,14 @@ KvString KvFontMapper::getName(const KvString& font, KvDbBaseHostAppServices& se
   {
     const KvMutexAutoLock lock(mutex);
     FontMap& map = maps[fileName];
-    if (map.stamp != stamp) {
-      map = FontMap{stamp, {}, {}};
+    if (map.stamp != stamp || !map.isRead) {
+      const bool isNew = map.stamp != stamp;
+      map = FontMap{stamp, false, {}, {}};
       try {
         readFile(map, fileName, *system);
+        map.isRead = true;
       } catch (const KvError& error) { // text is still drawn
-        problem = error.description() + L": " + fileName;
+        if (isNew) problem = error.description() + L": " + fileName;
       }
     }
     found = find(map.byName, font);

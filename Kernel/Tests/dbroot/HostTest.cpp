@@ -107,5 +107,8 @@ TEST_F(HostCalls, fontsAreReplacedAsTheMapFileSays) {
   system.text.clear();
   system.stamp = 3;
   EXPECT_TRUE(KvFontMapper::getName(L"romans.shx", host, false).isEmpty());
+  EXPECT_TRUE(KvFontMapper::getName(L"romans.shx", host, false).isEmpty());
   EXPECT_EQ(host.warnings, 1);
+  system.text = "romans.shx;txt.shx"; // the file could not be opened for a moment
+  EXPECT_EQ(KvFontMapper::getName(L"romans.shx", host, false), L"txt.shx");
 }
