@@ -36,7 +36,8 @@ class KvDbPageController : public KvRxObject {
 public:
   virtual int pagingType() const = 0; // a combination of KvDb::PagingType; asked for once
   // Returns the page with this key, at its first byte. Return null, or throw, if it cannot be read now: opening the
-  // object then fails, and may succeed later.
+  // object then fails, and may succeed later. If the stream fails, the rest of the page is read from it later: use the
+  // room of a page again only once all its bytes have been read.
   virtual KvSmartPtr<KvStreamBuf> read(KvInt64 key) = 0;
   // Copies the stream from its position to its end, and sets the key. Return false if there is no room: the object then
   // stays in memory.

@@ -501,4 +501,42 @@ TEST_F(Paging, anObjectThatFailsKeepsItsDataAndDoesNotStopTheOthers) {
   Fragile::rxUninit();
 }
 
+TEST_F(Paging, aPageThatWasReadInPartIsReadOnWhereItsStreamWasLeft) {
+  struct OneFile : PagesInMemory {
+    struct File : UnreliableDisk {
+      void getBytes(void* buffer, KvUInt32 n) override {
+        if (readsLeft && --readsLeft == 0) throw KvError(eNotAvailable);
+        UnreliableDisk::getBytes(buffer, n);
+      }
+      int readsLeft = 0; // until one fails; 0: none will
+    };
+    bool write(KvInt64& key, KvStreamBuf* page) override {
+      key = KvInt64(file.seek(0, KvDb::kSeekFromEnd));
+      page->copyDataTo(&file);
+      return true;
+    }
+    KvSmartPtr<KvStreamBuf> read(KvInt64 key) override {
+      file.seek(key, KvDb::kSeekFromStart);
+      return KvSmartPtr<KvStreamBuf>(&file);
+    }
+    KvStaticRxObject<File> file;
+  };
+  const KvSmartPtr<OneFile> pages = KvRxObjectImpl<OneFile>::createObject();
+  services.pages = pages.get();
+  const KvDbDatabasePtr drawing = services.createDatabase();
+  std::vector<KvDbObjectId> notes;
+  for (const KvChar letter : {L'a', L'b', L'c', L'd'}) {
+    const KvDbXrecordPtr note = KvDbXrecord::createObject();
+    notes.push_back(drawing->addKvDbObject(note));
+    EXPECT_EQ(note->setFromRbChain(KvResBuf::newRb(1, KvString(letter, 3000))), eOk); // several parts
+  }
+  drawing->pageObjects();
+  for (size_t i = 0; i < notes.size(); ++i) { // all have stopped, each at another place
+    pages->file.readsLeft = int(i) + 1;
+    EXPECT_EQ(errorCodeOf([&] { notes[i].openObject(); }), eNotAvailable);
+  }
+  for (size_t i = 0; i < notes.size(); ++i)
+    EXPECT_EQ(KvDbXrecordPtr(notes[i].safeOpenObject())->rbChain()->getString(), KvString(KvChar(L'a' + i), 3000));
+}
+
 } // namespace

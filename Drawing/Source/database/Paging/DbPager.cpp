@@ -9,6 +9,7 @@
 #include "KvFirstException.h"
 #include "KvScopedValue.h"
 #include "PageResolvers.h"
+#include <optional>
 
 namespace {
 
@@ -19,6 +20,14 @@ bool isLoadedXref(const KvDbObject* object) {
   return !block.isNull() && !implOf<KvDbBlockTableRecordImpl>(block)->m_pXrefDatabase.isNull();
 }
 
+std::optional<KvUInt64> placeIn(const KvStreamBuf* stream) {
+  try {
+    return stream->tell();
+  } catch (...) {
+    return {};
+  }
+}
+
 } // namespace
 
 // The host's stream may contain more than the page, and reading single values from it would be slow. So a page begins
@@ -26,6 +35,10 @@ bool isLoadedXref(const KvDbObject* object) {
 struct KvDbPager::Reader {
   struct Filer : KvStaticRxObject<KvDbPageFiler<KvCopyFilerBase<KvDbDwgFiler, KvScratchStream>>> {
     void copy(KvStreamBuf* page) { // if it throws, the next call continues
+      if (start) {                 // other pages of the same stream may have been read or written meanwhile
+        const KvUInt64 place = *start + (hasSize ? sizeof left : 0) + stream().tell();
+        if (page->tell() != place) page->seek(static_cast<KvInt64>(place), KvDb::kSeekFromStart);
+      }
       if (!hasSize) page->getBytes(&left, sizeof left);
       hasSize = true;
       KvUInt8 bytes[2048] = {};
@@ -37,6 +50,7 @@ struct KvDbPager::Reader {
         stream().putBytes(bytes, n);
       }
     }
+    std::optional<KvUInt64> start; // of the page in the stream; none if the stream cannot tell
     KvUInt32 left = 0;
     bool hasSize = false;
   } filer;
@@ -211,8 +225,11 @@ KvDbDwgFiler& KvDbPager::readPage(KvDbStub* id, KvInt64 key) {
   if (!reader) reader = std::make_unique<Reader>();
   reader->filer.setDatabase(m_pDatabase);
   if (!reader->isComplete) {
-    if (reader->page.isNull()) reader->page = m_pController->read(key);
-    if (reader->page.isNull()) throw KvError(eInvalidInput);
+    if (reader->page.isNull()) {
+      reader->page = m_pController->read(key);
+      if (reader->page.isNull()) throw KvError(eInvalidInput);
+      reader->filer.start = placeIn(reader->page);
+    }
     reader->filer.copy(reader->page);
     reader->isComplete = true;
     reader->page = nullptr;
