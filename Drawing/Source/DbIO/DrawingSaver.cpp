@@ -231,9 +231,10 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
     convertAndCompose();
     pmComplete();
   }
+  KvDbFileFacts& facts = KvDbFileFacts::of(database);
+  facts.ownFiles.note(KvString(), kvdbSaveMarkOf(database)); // the file may have it although writing fails
   writeTo(stream);
   stamp.keep();
-  KvDbFileFacts& facts = KvDbFileFacts::of(database);
   facts.savedFile = savedFile();
   facts.ownFiles.note(stream->fileName(), kvdbSaveMarkOf(database));
   // After an export, save() must still write to the drawing's own file.

@@ -105,13 +105,13 @@ void KvDbOwnFiles::note(const KvString& fileName, const std::optional<KvDbSaveMa
 }
 
 bool KvDbOwnFiles::has(const KvString& fileName, const std::optional<KvDbSaveMark>& mark) const {
-  if (m_marks.empty()) return false;
-  if (m_marks.back().second == mark) return true;
   const std::string path = kvRealPath(fileName);
+  bool isLast = true; // no other file with a name has been noted since
   for (auto each = m_marks.rbegin(); each != m_marks.rend(); ++each) {
     const bool isThisPath = !path.empty() && each->first == path;
-    if (each->second == mark && (mark || isThisPath)) return true;
-    if (isThisPath) return false;
+    if (each->second == mark && (mark || isThisPath || isLast)) return true;
+    if (isThisPath && each->second) return false; // a damaged file may have been restored
+    isLast = isLast && each->first.empty();
   }
   return false;
 }

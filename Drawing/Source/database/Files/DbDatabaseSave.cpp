@@ -3,6 +3,7 @@
 #include "DbFileFacts.h"
 #include "DbHostAppServices.h"
 #include "DbIOModule.h"
+#include "KvFirstException.h"
 #include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
 #include "KvToolKit.h"
@@ -120,7 +121,10 @@ void KvDbDatabase::save(const KvString& path, bool savePreview) {
       throw KvError(path + L": somebody else has saved a drawing to this file");
     checked = file->stamp();
   };
-  check(kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting).get());
+  const auto open = [&] {
+    return kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
+  };
+  check(open().get());
   saveBy(this, [&] { // closes the input first, which may have locked the file
     KvSmartPtr<KvStreamBuf> file = kvSystemServices()->openFile(path, Kvg::kFileRead | Kvg::kFileWrite,
                                                                 Kvg::kShareDenyReadWrite, Kvg::kOpenExisting);
@@ -132,6 +136,13 @@ void KvDbDatabase::save(const KvString& path, bool savePreview) {
         (!canLosePath || isAtPath())) // another program may have put a new file in its place meanwhile
       return;
     file.release();
-    writeFile(kvOpenToReplace(path, check).get(), {KvDb::kDwg, version, savePreview});
+    try {
+      writeFile(kvOpenToReplace(path, check).get(), {KvDb::kDwg, version, savePreview});
+    } catch (...) {
+      std::optional<KvDbSaveMark> left; // none if the old file was written over and may be damaged now
+      KvFirstException().attempt([&] { left = kvdbSaveMarkOf(open().get()); }); // the link to it may be down
+      if (mark && !left) KvDbFileFacts::of(this).ownFiles.note(path, {});
+      throw;
+    }
   });
 }

@@ -38,7 +38,8 @@ std::optional<KvDbSaveMark> kvdbSaveMarkOf(KvStreamBuf* dwgFile); // none if the
 // The files that a drawing was read from or written to, with the mark that each had then, in this order.
 class KvDbOwnFiles {
 public:
-  // The name is empty for a stream of the application, which may be any file.
+  // The name is empty for a stream of the application, which may be any file, and before a file is written: if that
+  // fails, it has the old mark or this one. There is no mark if the file is damaged.
   void note(const KvString& fileName, const std::optional<KvDbSaveMark>& mark);
   // Returns true if this mark has been noted since the drawing last read or wrote this path, or then: any of these
   // files may have been copied or moved there. An older one is refused: somebody has restored an old state.

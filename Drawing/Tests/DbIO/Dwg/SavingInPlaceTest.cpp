@@ -19,7 +19,7 @@ namespace {
 struct InPlace : Host {
   using Disk = KvStaticRxObject<UnreliableDisk>;
 
-  InPlace() { services.stepsKept = 1000; }
+  explicit InPlace(KvRxSystemServices* system = nullptr) : Host(system) { services.stepsKept = 1000; }
 
   KvDbDatabasePtr read(const std::string& bytes) { return services.readFile(streamOf(bytes).get()); }
 
@@ -445,6 +445,53 @@ TEST_F(InPlace, afterAWriteThatFailsTheNextSaveSucceeds) {
     if (!hasFailed) break;
   }
   EXPECT_GT(numFailed, 10);
+  EXPECT_GT(asserted("false"), 0);
+}
+
+struct OneFile : KvRxStdServices { // of the application's own class, so it is written over
+  KvSmartPtr<KvStreamBuf> openFile(const KvString&, Kvg::FileAccessMode, Kvg::FileShareMode,
+                                   Kvg::FileCreationDisposition) override {
+    if (disk.failsAt == 0) throw KvError(eWriteFailed); // the link to it is down
+    disk.rewind();
+    return KvSmartPtr<KvStreamBuf>(&disk);
+  }
+  KvUInt64 fileStamp(const KvString&) override { return 1; }
+  InPlace::Disk disk;
+};
+struct InOneFile : OneFile, InPlace {
+  InOneFile() : InPlace(this) {}
+};
+
+TEST_F(InOneFile, aDrawingKnowsItsFileAfterAWriteThatFails) {
+  const KvString path = L"plan.dwg";
+  const KvDbDatabasePtr drawing = drawingWithLines(services, 200);
+  drawing->writeFile(path);
+  for (const KvInt32 percent : {100, 0}) { // in place, and the whole file
+    services.setISAVEPERCENT(percent);
+    int writes = -1;
+    for (bool hasFailed = true; hasFailed;) {
+      SCOPED_TRACE(testing::Message() << percent << ", " << ++writes);
+      drawLine(drawing, writes);
+      const std::string old = disk.content;
+      disk.failsAt = writes;
+      hasFailed = errorCodeOf([&] { drawing->save(path); }) == eWriteFailed;
+      disk.failsAt = -1;
+      if (hasFailed && writes % 4 == 3) disk.content = old; // somebody has restored it
+      EXPECT_NO_THROW(drawing->save(path));
+      expectLikeFullSave(disk.content, drawing);
+    }
+    EXPECT_GT(writes, 10);
+  }
+  drawingWithLines(services, 5)->writeFile(path);
+  EXPECT_THROW(drawing->save(path), KvError);
+
+  disk.content.resize(disk.content.size() - 0x200);
+  const KvDbDatabasePtr recovered = services.recoverFile(streamOf(disk.content).get());
+  recovered->setFilename(path);
+  disk.failsAt = 1;
+  EXPECT_EQ(errorCodeOf([&] { recovered->save(path); }), eWriteFailed);
+  disk.failsAt = -1;
+  EXPECT_NO_THROW(recovered->save(path));
   EXPECT_GT(asserted("false"), 0);
 }
 
