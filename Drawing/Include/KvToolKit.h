@@ -5,7 +5,9 @@
 //   ...
 //   kvUninitializeDbCore();
 //
-// Calls can be nested. No other thread may use the library during either call.
+// Calls can be nested, so that each plug-in of a program can start and stop the library. The services of the first call
+// are used; if they are destroyed before the last stop, built-in ones take their place, until a later call brings
+// others. No other thread may use the library during either call, or while the services are destroyed.
 #pragma once
 
 class KvRxSystemServices;

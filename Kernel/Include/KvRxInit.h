@@ -1,5 +1,6 @@
 // Starting and stopping the root layer. Calls can be nested: only the last kvrxUninitialize unloads the modules and
-// empties the registries. The services must exist until then.
+// empties the registries. The services of the first call are used until then. If they are destroyed earlier, built-in
+// ones take their place, until a later call brings others.
 #pragma once
 
 #include "KvTypes.h"

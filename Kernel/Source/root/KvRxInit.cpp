@@ -20,6 +20,7 @@ struct RootLayer {
   KvMutex mutex;
   int starts = 0;
   KvRxStdServices ownServices;
+  bool hasLostServices = false;                       // they were destroyed before the last stop
   std::atomic<KvRxSystemServices*> services{nullptr}; // errors may use it at any time
   KvSmartPtr<KvRxDictionary> classes, sysRegistry, serviceDictionary;
 };
@@ -49,11 +50,13 @@ KvResult kvrxInitialize(KvRxSystemServices* services) {
   RootLayer& root = layer();
   KvMutexAutoLock lock(root.mutex);
   if (root.starts > 0) {
+    if (services && std::exchange(root.hasLostServices, false)) root.services = services;
     KV_ASSERT(!services || services == root.services);
     ++root.starts;
     return eOk;
   }
   root.services = services ? services : &root.ownServices;
+  root.hasLostServices = false;
   root.classes = kvrxCreateSyncRxDictionary();
   root.sysRegistry = kvrxCreateSyncRxDictionary();
   root.serviceDictionary = kvrxCreateSyncRxDictionary();
@@ -74,6 +77,11 @@ void kvrxUninitialize() {
   root.starts = 0;
   releaseRegistries(root);
   root.services = nullptr;
+}
+
+void kvrxForgetServices(KvRxSystemServices* destroyed) {
+  RootLayer& root = layer();
+  if (root.services.compare_exchange_strong(destroyed, &root.ownServices)) root.hasLostServices = true;
 }
 
 KvMutex& kvrxLayerMutex() { return layer().mutex; }

@@ -3,6 +3,7 @@
 #include "KvFileStream.h"
 #include "KvGuid.h"
 #include "KvPath.h"
+#include "KvRxLayer.h"
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
@@ -22,7 +23,7 @@ std::optional<struct stat> regularFile(const KvString& path) {
 
 } // namespace
 
-KvRxSystemServices::~KvRxSystemServices() = default;
+KvRxSystemServices::~KvRxSystemServices() { kvrxForgetServices(this); }
 
 KvString KvRxSystemServices::userDisplayName() const {
   std::vector<char> texts(1024);

@@ -5,6 +5,7 @@
 #include "KvRxDictionary.h"
 #include "KvRxDynamicLinker.h"
 #include "KvRxInit.h"
+#include "KvRxSystemServices.h"
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -155,6 +156,22 @@ TEST(RootLayer, isEmptyAfterTheLastStopHoweverOftenItStarts) {
   EXPECT_EQ(KvRxObject::desc(), nullptr);
   EXPECT_EQ(errorOf<KvError>([] { kvrxUninitialize(); }).code(), eNotInitialized);
   EXPECT_EQ(errorOf<KvError>([] { kvrxDynamicLinker()->loadModule(L"Gearbox"); }).code(), eNotInitialized);
+}
+
+TEST(RootLayer, outlivesTheServicesOfAPlugInThatEnds) {
+  auto first = std::make_unique<KvRxStdServices>();
+  const KvRxSystemServices* const gone = first.get();
+  KvRxStdServices third;
+  EXPECT_EQ(kvrxInitialize(first.get()), eOk);
+  EXPECT_EQ(kvrxInitialize(nullptr), eOk);
+  kvrxUninitialize();
+  first.reset();
+  EXPECT_NE(kvrxSystemServices(), gone);
+  ASSERT_NE(kvrxSystemServices(), nullptr);
+  EXPECT_EQ(kvrxInitialize(&third), eOk);
+  EXPECT_EQ(kvrxSystemServices(), &third);
+  for (int i = 0; i < 2; ++i) kvrxUninitialize();
+  EXPECT_EQ(kvrxSystemServices(), nullptr);
 }
 
 TEST(RootLayer, startsAndStopsFromSeveralThreads) {
