@@ -30,7 +30,7 @@ public:
   }
 
   bool addContents(const KvDbBlockReference* reference, const KvGeMatrix3d& outer) {
-    constexpr size_t kDeepest = 500; // limited by the size of the stack
+    constexpr size_t kDeepest = 100; // they fit on a stack of 256 KB
     const KvDbBlockReferenceImpl* impl = reading<KvDbBlockReferenceImpl>(reference);
     const KvDbBlockTableRecordPtr block = impl->getBlock();
     if (block.isNull() || m_path.size() == kDeepest || (!m_path.empty() && !m_budget.mayEnter(impl))) return false;

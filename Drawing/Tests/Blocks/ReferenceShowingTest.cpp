@@ -2,6 +2,7 @@
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbDictionary.h"
 #include "DbDynamicBlockPE.h"
+#include "DbSelectionSet.h"
 #include "DbSortentsTable.h"
 #include "DbSubentId.h"
 #include "DbXrecord.h"
@@ -10,6 +11,8 @@
 #include "DbClassList.h"
 #include "TestReferences.h"
 #include "XRefMan.h"
+#include <functional>
+#include <pthread.h>
 
 using Matrix = KvGeMatrix3d;
 
@@ -96,19 +99,44 @@ TEST_F(ShownReferences, ofBlocksThatContainThemselvesComeToAnEnd) {
   EXPECT_EQ(exploded(reference, pieces), "LINE ");
 }
 
+static void runOnSmallStack(const std::function<void()>& work) {
+#if defined(__OPTIMIZE__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+  constexpr size_t kSize = 256 << 10; // usual in other runtimes
+#else
+  constexpr size_t kSize = 8 << 20;
+#endif
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  ASSERT_EQ(pthread_attr_setstacksize(&attributes, kSize), 0);
+  pthread_t thread;
+  const auto run = [](void* work) -> void* { return (*static_cast<std::function<void()>*>(work))(), nullptr; };
+  ASSERT_EQ(pthread_create(&thread, &attributes, run, const_cast<std::function<void()>*>(&work)), 0);
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&attributes);
+}
+
 TEST_F(ShownReferences, nestedDeeperThanAStackComeToAnEnd) {
-  KvDbObjectId inner = door;
+  Ids blocks{door};
   for (int i = 0; i < 3000; ++i) {
-    const KvDbObjectId outer = addBlock(L"*U");
-    place(std::exchange(inner, outer), {}, outer)->setRotation(0.5);
+    blocks.push_back(addBlock(L"*U"));
+    place(blocks[i], {}, blocks.back())->setRotation(0.5);
   }
-  const KvDbBlockReferencePtr reference = place(inner);
+  const KvDbBlockReferencePtr reference = place(blocks.back());
   reference->setScaleFactors({1, 2, 1});
-  KvGeExtents3d box;
-  EXPECT_EQ(drawn(reference).find("LINE"), std::string::npos);
-  EXPECT_EQ(reference->getGeomExtents(box), eInvalidExtents);
-  EXPECT_EQ(reference->geomExtentsBestFit(box, Matrix()), eInvalidExtents);
-  EXPECT_EQ(exploded(reference, pieces), "refused ");
+  runOnSmallStack([&] {
+    KvGeExtents3d box;
+    EXPECT_EQ(drawn(reference).find("LINE"), std::string::npos);
+    EXPECT_EQ(reference->getGeomExtents(box), eInvalidExtents);
+    EXPECT_EQ(reference->geomExtentsBestFit(box, Matrix()), eInvalidExtents);
+    EXPECT_EQ(exploded(reference, pieces), "refused ");
+  });
+  for (size_t i = 1; i < blocks.size(); ++i) place(blocks[i - 1], {}, blocks[i]);
+  runOnSmallStack([&] { // a selection measures the references that it may not enter any more
+    const KvGePoint3d corners[] = {{-9, -9, 0}, {9, 9, 0}};
+    const auto found =
+        KvDbSelectionSet::select(database->activeViewportId(), 2, corners, KvDbVisualSelection::kCrossing);
+    EXPECT_EQ(found->numEntities(), 0u);
+  });
 }
 
 TEST_F(ShownReferences, enlargeTheDrawingByTheirAttributes) {

@@ -42,7 +42,7 @@ public:
   // Traits, transforms and clips are restored at the end, even after an exception. Without a view, the outermost
   // drawable is drawn even if it is invisible. Drawables nested deeper than kMaxDepth are left out.
   void draw(const KvGiDrawable* drawable) override;
-  static constexpr int kMaxDepth = 512;
+  static constexpr int kMaxDepth = 200; // 100 nested block references, which fit on a stack of 256 KB
 
   // What the traits of the geometry that is being drawn come to. It is determined when it is asked for, and valid until
   // the traits change, or a text begins or ends.

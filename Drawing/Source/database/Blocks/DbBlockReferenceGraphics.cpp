@@ -61,10 +61,8 @@ bool KvDbBlockTableRecord::subWorldDraw(KvGiWorldDraw* draw) const {
   assertReadEnabled();
   if (isOnDrawingPath(this, draw->currentGiPath())) return true;
   std::optional<KvBlockMeasuring> measuring;
-  if (draw->isMeasuring())
-    measuring.emplace(nullptr);
-  else
-    loadFileOnce(this);
+  if (draw->isMeasuring() || KvBlockMeasuring::isGoing()) measuring.emplace(nullptr);
+  if (!draw->isMeasuring()) loadFileOnce(this);
   const bool sorted = (database() && draw->regenType() != kRegenForExplode) || draw->context()->forceSortents();
   const KvDbHostAppServices* host = database() ? database()->appServices() : nullptr;
   const KvUInt32 absent = kObjectLoading | (host && host->getPartialViewingMode() ? KvUInt32(kObjectLeftOnDisk) : 0u);
@@ -180,20 +178,21 @@ void KvDbBlockReferenceImpl::draw(const KvDbBlockReference* reference, KvGiCommo
     placed.validateZero(1e-20);
     return placed;
   };
-  const auto clipAt = [&](const KvGeVector3d& offset, bool drawsFrame) {
-    return std::make_optional<ClipGuard>(this, draw, placedAt(offset), drawsFrame);
+  const auto clipAt = [&](const KvGeMatrix3d& placed, bool drawsFrame) {
+    return std::make_optional<ClipGuard>(this, draw, placed, drawsFrame);
   };
   const bool isClipped = (hasRefs() || !m_nestedXDict.isNull()) && isClippable(block);
   forEachCell(cells, shown->rotation, [&](const KvGeVector3d& offset) {
-    const auto clip = isClipped ? clipAt(offset, true) : std::nullopt;
-    drawPlacedBlock(block, placedAt(offset), draw);
+    const KvGeMatrix3d placed = placedAt(offset);
+    const auto clip = isClipped ? clipAt(placed, true) : std::nullopt;
+    drawPlacedBlock(block, placed, draw);
     return !draw->regenAbort();
   });
   if (draw->regenType() == kRegenForExplode || !hasAttributes()) return;
   if (world) world->startAttributesSegment();
   const KvGeMatrix3d inFirst = attributeTransform(*shown, block->origin());
   forEachCell(cells, shown->rotation, [&](const KvGeVector3d& offset) {
-    const auto clip = isClipped ? clipAt(offset, false) : std::nullopt;
+    const auto clip = isClipped ? clipAt(placedAt(offset), false) : std::nullopt;
     const KvGiModelTransformGuard inCell(draw->rawGeometry(), KvGeMatrix3d::translation(offset) * inFirst);
     for (const KvDbObjectIteratorPtr it = newIterator(); !it->done() && !draw->regenAbort(); it->step())
       draw->rawGeometry().draw(KvDbAttribute::cast(it->entity()));

@@ -10,12 +10,14 @@ KvBlockMeasuring::KvBlockMeasuring(const KvDbBlockTableRecord* block)
 KvBlockMeasuring::~KvBlockMeasuring() { t_pInnermost = m_pOuter; }
 
 bool KvBlockMeasuring::mustStop() const {
-  constexpr int kDeepest = 500;
+  constexpr int kDeepest = 100; // they fit on a stack of 256 KB
   int depth = 0;
   const KvBlockMeasuring* same = m_pOuter;
   for (; same && same->m_pBlock != m_pBlock && depth < kDeepest; same = same->m_pOuter) ++depth;
   return same != nullptr;
 }
+
+bool KvBlockMeasuring::isGoing() { return t_pInnermost != nullptr; }
 
 bool KvBlockMeasuring::isAmong(const KvDbObjectId& block) {
   for (const KvBlockMeasuring* each = t_pInnermost; each; each = each->m_pOuter)

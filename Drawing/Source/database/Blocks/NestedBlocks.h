@@ -39,6 +39,7 @@ public:
   KvBlockMeasuring& operator=(const KvBlockMeasuring&) = delete;
 
   bool mustStop() const; // the block is already being measured, or is nested too deeply for the stack
+  static bool isGoing(); // in this thread
   static bool isAmong(const KvDbObjectId& block);
   // If it returns false, use the extents of the referenced block as a whole instead of visiting its entities.
   static bool mayEnter(const KvDbEntityImpl* reference, size_t cells = 1);
