@@ -34,6 +34,7 @@
 #include "Windows/OpenWindow.h"
 #include "XRefMan.h"
 #include <functional>
+#include <gtest/gtest.h>
 #include <random>
 
 class DailyWork {

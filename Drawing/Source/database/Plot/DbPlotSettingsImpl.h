@@ -3,6 +3,7 @@
 #include "DbPlotSettings.h"
 #include "Objects/DbObjectImpl.h"
 #include <cmath>
+#include <optional>
 
 constexpr double kMillimetersPerInch = 25.4;
 constexpr KvConstString kNoDeviceInFiles = L"none_device", kNoDeviceName = L"None";
