@@ -22,6 +22,7 @@ kv_setup() { # kv_setup [tool[=package] ...]: also these; without a package, fro
   kv_need '/usr/include/sqlite3.h' libsqlite3-dev
   kv_need '/usr/share/i18n/locales/tr_TR' locales # the tests run under a foreign one
   [[ ${#kv_packages[@]} -eq 0 ]] && return
+  echo "Installing missing packages: ${kv_packages[*]}" >&2
   local as_root=()
   [[ $(id -u) -eq 0 ]] || as_root=(sudo)
   "${as_root[@]}" apt-get update -qq
@@ -32,9 +33,15 @@ kv_build() {
   local preset=$1 log
   shift
   log=$(mktemp)
+  cd -P . # a link to the checkout leads to the same build
+  local folder=build/$preset
+  if [[ -f $folder/CMakeCache.txt &&
+    ! $(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' "$folder/CMakeCache.txt") -ef $folder ]]; then
+    rm -rf "$folder"/{CMakeCache.txt,CMakeFiles,.ninja_*} # the checkout was moved or copied
+  fi
   if ! { cmake --preset "$preset" -DCMAKE_COMPILE_WARNING_AS_ERROR="${KV_WARNINGS_ARE_ERRORS:-OFF}" &&
     cmake --build --preset "$preset" ${1:+--target "$@"}; } >"$log" 2>&1; then
-    grep -E 'error|FAILED|undefined' -A5 "$log" | head -n 100
+    grep -E 'error|FAILED|undefined' -A5 "$log" | head -n 100 || true # a failure of CMake itself has none of these words
     tail -n 20 "$log"
     rm -f "$log"
     return 1
