@@ -1,6 +1,6 @@
 // KvDbDxfFiler: reads and writes objects as pairs of group code and value, as in DXF files. To read, call nextItem(),
 // which returns the group code, then the rd function for its type; pushBackItem() makes the next nextItem() return the
-// same item again. Each wr function writes one item.
+// same item again. Each wr function writes one item. X11 defines the macro Bool, so include its headers after this one.
 #pragma once
 
 #include "DbFiler.h"

@@ -133,7 +133,7 @@ KvString KvStringBuf::decoded() const {
   std::vector<KvChar> text(m_line.size() / 4);
   if (!text.empty()) std::memcpy(text.data(), m_line.data(), m_line.size());
   std::replace_if(
-      text.begin(), text.end(), [](KvChar ch) { return ch < 0 || ch > 0x10FFFF; }, KvChar(0xFFFD));
+      text.begin(), text.end(), [](KvChar ch) { return KvUInt32(ch) > 0x10FFFF; }, KvChar(0xFFFD));
   return KvString(text.data(), static_cast<int>(text.size()));
 }
 
