@@ -37,7 +37,8 @@ kv_build() {
   local folder=build/$preset
   if [[ -f $folder/CMakeCache.txt &&
     ! $(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' "$folder/CMakeCache.txt") -ef $folder ]]; then
-    rm -rf "$folder"/{CMakeCache.txt,CMakeFiles,.ninja_*} # the checkout was moved or copied
+    rm -f "$folder/CMakeCache.txt" # the checkout was moved or copied
+    rm -rf "$folder"/{CMakeFiles,.ninja_*}
   fi
   if ! { cmake --preset "$preset" -DCMAKE_COMPILE_WARNING_AS_ERROR="${KV_WARNINGS_ARE_ERRORS:-OFF}" &&
     cmake --build --preset "$preset" ${1:+--target "$@"}; } >"$log" 2>&1; then
