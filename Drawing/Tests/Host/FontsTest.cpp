@@ -136,6 +136,7 @@ TEST_F(Host, prefersInstalledFontsWithoutSerifs) {
   EXPECT_LE(numPoints, 16u);
 }
 
+#ifndef __SANITIZE_ADDRESS__ // the sanitizers' check of dynamic types needs a file handle, too
 TEST_F(Host, findsInstalledFontsAgainAfterALackOfFileHandles) {
   GTEST_FLAG_SET(death_test_style, "threadsafe"); // starts a new process, which has searched for no font yet
   const auto numFound = [&] {
@@ -167,3 +168,4 @@ TEST_F(Host, findsInstalledFontsAgainAfterALackOfFileHandles) {
     EXPECT_EXIT(lackHandlesOnce(), testing::ExitedWithCode(2), "") << c.handlesLeft << c.knowsFolders;
   }
 }
+#endif
