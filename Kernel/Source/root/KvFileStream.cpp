@@ -137,6 +137,11 @@ void KvFileStream::takePlace() {
   m_temporary.clear();
 }
 
+bool KvFileStream::isReplacedAt(const std::string& path) const {
+  struct stat own, found;
+  return fstat(m_file, &own) == 0 && stat(path.c_str(), &found) == 0 && found.st_ino != own.st_ino;
+}
+
 void KvFileStream::waitForDisk() {
   flush();
   if (untilNotInterrupted([&] { return fsync(m_file); }) != 0)

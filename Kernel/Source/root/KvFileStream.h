@@ -22,6 +22,8 @@ public:
   // is called. Null if no file can be created there. `name` stands for it in errors.
   KvSmartPtr<KvFileStream> newReplacement(const KvString& name) const;
   void takePlace();
+  const std::string& target() const { return m_target; } // the native path of the file that takePlace replaces
+  bool isReplacedAt(const std::string& path) const;      // whether another file is there now
 
   // Whether this is a copy in a process that was forked later. The lock and the file's name then belong to its parent.
   bool isForked() const { return m_process != getpid(); }

@@ -14,7 +14,8 @@ public:
   KvReplacingFile(const KvString& path, KvCheckOfOldFile check) : m_path(path), m_check(std::move(check)) {}
   ~KvReplacingFile() override {
     m_pNew.release();
-    if (m_isCreated && ownStream() && !ownStream()->isForked()) unlink(m_target.c_str());
+    if (m_isCreated && ownStream() && !ownStream()->isForked() && !ownStream()->isReplacedAt(m_target))
+      unlink(m_target.c_str());
   }
 
   KvString fileName() const override { return m_path; }
@@ -68,6 +69,9 @@ void KvReplacingFile::flush() {
     m_pOld->flush();
   } else {
     m_pNew->waitForDisk();
+    if (m_check && ownStream()->isReplacedAt(m_pNew->target())) // by a program that takes no locks
+      m_check(KvFileStream::open(kvFromNativePath(m_pNew->target().c_str()), Kvg::kFileRead, Kvg::kShareDenyNo,
+                                 Kvg::kOpenExisting));
     m_pNew->takePlace();
   }
   m_isCreated = false;

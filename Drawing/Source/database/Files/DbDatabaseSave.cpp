@@ -80,7 +80,7 @@ template<class Write> void saveBy(KvDbDatabase* database, Write write) {
   }
 }
 
-void checkIsDwgFile(const KvString& path) {
+KvSmartPtr<KvStreamBuf> openDwgFile(const KvString& path) {
   KvSmartPtr<KvStreamBuf> file;
   try {
     file = kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
@@ -88,6 +88,7 @@ void checkIsDwgFile(const KvString& path) {
   }
   if (file.isNull() || file->length() <= kLongestEmpty) throw KvError(L"Can't save incrementally to an empty stream!");
   if (file->getByte() != 'A' || file->getByte() != 'C') throw KvError(L"Can't save incrementally to a non-dwg stream!");
+  return file;
 }
 
 } // namespace
@@ -109,39 +110,44 @@ void KvDbDatabase::save(KvStreamBuf* stream, bool savePreview) {
 }
 
 void KvDbDatabase::save(const KvString& path, bool savePreview) {
-  checkIsDwgFile(path);
+  KvSmartPtr<KvStreamBuf> first = openDwgFile(path);
   if (path != getFilename()) throw KvError(L"Can't save incrementally using the specified path!");
   // this save may note a new mark before it turns out that somebody else has replaced the file
   const KvDbOwnFiles ownFiles = KvDbFileFacts::of(this).ownFiles;
+  const auto markAtPath = [&] { // none if the file is damaged or cannot be opened now
+    std::optional<KvDbSaveMark> found;
+    KvFirstException().attempt([&] { found = kvdbSaveMarkOf(openDwgFile(path).get()); });
+    return found;
+  };
+  bool canLosePath = false; // false if the application's services have other stamps
+  const auto stampAtPath = [&] { return kvSystemServices()->fileStamp(path); };
   std::optional<KvDbSaveMark> mark;
-  KvUInt64 checked = 0; // the stamp of the file that has been checked
   const auto check = [&](KvStreamBuf* file) {
-    if (checked && file->stamp() == checked) return;
-    if (!ownFiles.has(path, mark = kvdbSaveMarkOf(file)))
-      throw KvError(path + L": somebody else has saved a drawing to this file");
-    checked = file->stamp();
+    mark = kvdbSaveMarkOf(file);
+    const KvUInt64 stamp = canLosePath ? stampAtPath() : 0;
+    if (!mark || (stamp && stamp != file->stamp())) // changed while it was read, or replaced before it was locked
+      mark = markAtPath();
+    if (!ownFiles.has(path, mark)) throw KvError(path + L": somebody else has saved a drawing to this file");
   };
-  const auto open = [&] {
-    return kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
-  };
-  check(open().get());
+  check(first);
+  first.release();
   saveBy(this, [&] { // closes the input first, which may have locked the file
+    const KvUInt64 stampBefore = stampAtPath();
     KvSmartPtr<KvStreamBuf> file = kvSystemServices()->openFile(path, Kvg::kFileRead | Kvg::kFileWrite,
                                                                 Kvg::kShareDenyReadWrite, Kvg::kOpenExisting);
+    canLosePath = stampAtPath() == file->stamp() || stampBefore == file->stamp();
+    const auto hasLostPath = [&] { return canLosePath && stampAtPath() != file->stamp(); };
     check(file);
     const KvDb::DwgVersion version = kvdbVersionToSave(this);
-    const auto isAtPath = [&] { return kvSystemServices()->fileStamp(path) == file->stamp(); };
-    const bool canLosePath = isAtPath(); // false if the application's services have other stamps
-    if (canSaveInPlace(file, this, version, mark) && saveInPlace(this, file, savePreview) &&
-        (!canLosePath || isAtPath())) // another program may have put a new file in its place meanwhile
+    if (!hasLostPath() && canSaveInPlace(file, this, version, mark) && saveInPlace(this, file, savePreview) &&
+        !hasLostPath()) // another program may have put a new file in its place meanwhile
       return;
     file.release();
     try {
       writeFile(kvOpenToReplace(path, check).get(), {KvDb::kDwg, version, savePreview});
     } catch (...) {
-      std::optional<KvDbSaveMark> left; // none if the old file was written over and may be damaged now
-      KvFirstException().attempt([&] { left = kvdbSaveMarkOf(open().get()); }); // the link to it may be down
-      if (mark && !left) KvDbFileFacts::of(this).ownFiles.note(path, {});
+      // the old file may have been written over and be damaged now
+      if (mark && !markAtPath()) KvDbFileFacts::of(this).ownFiles.note(path, {});
       throw;
     }
   });
