@@ -47,6 +47,7 @@ public:
   virtual KvSmartPtr<KvDbDatabase> readFile(KvStreamBuf* stream, bool allowCPConversion = false, bool partial = false,
                                             const KvString& password = KvString());
   // The same for a file that may be damaged. Keeps what can be read and reports errors to `audit`, which may be null.
+  // Throws if somebody changes a DWG file meanwhile: that could not be told from damage.
   virtual KvSmartPtr<KvDbDatabase> recoverFile(KvStreamBuf* stream, KvDbAuditInfo* audit = nullptr,
                                                const KvString& password = KvString());
   KvDbHeaderFiler* headerFiler() override; // never null

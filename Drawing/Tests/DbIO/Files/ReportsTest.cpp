@@ -119,6 +119,23 @@ TEST_F(KvTestHost, aMeterThatThrowsOnceCancelsTheWorkWithThatError) {
   EXPECT_EQ(services.readFile(file.get())->getLTSCALE(), read->getLTSCALE());
 }
 
+TEST_F(TestDrawing, aFileThatIsSavedDuringItsRecoveryIsNotTakenForDamaged) {
+  const KvString path = KvString::fromUtf8(testing::TempDir() + kvSystemServices()->generateGuid().toUtf8() + ".dwg");
+  database->writeFile(path);
+  KvStaticRxObject<MeteringHost> recovering;
+  const auto recover = [&] {
+    recovering.steps = 0;
+    recovering.recoverFile(
+        kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting).get());
+  };
+  recover();
+  recovering.onStep = [&, last = recovering.steps] {
+    if (recovering.steps == last) database->save(path);
+  };
+  EXPECT_THROW(recover(), KvError);
+  std::remove(path.toUtf8().c_str());
+}
+
 TEST_F(TestDrawing, editorsHearOfDrawingsThatAreOpenedAndSaved) {
   const KvString path = KvString::fromUtf8(testing::TempDir() + kvSystemServices()->generateGuid().toUtf8() + ".dwg");
   OpeningAndSaving editor;
