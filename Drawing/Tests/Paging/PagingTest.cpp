@@ -539,4 +539,32 @@ TEST_F(Paging, aPageThatWasReadInPartIsReadOnWhereItsStreamWasLeft) {
     EXPECT_EQ(KvDbXrecordPtr(notes[i].safeOpenObject())->rbChain()->getString(), KvString(KvChar(L'a' + i), 3000));
 }
 
+TEST_F(Paging, aPageWhoseStreamTellsThePlaceInAPackedFileIsReadOnAfterAFailure) {
+  struct Packed : PagesInMemory {
+    struct Page : UnreliableDisk {
+      KvUInt64 tell() const override { return UnreliableDisk::tell() / 3; }
+      KvUInt64 seek(KvInt64, KvDb::FilerSeekType) override { throw KvError(eNotImplemented); }
+      void getBytes(void* buffer, KvUInt32 n) override {
+        if (--readsLeft == 0) throw KvError(eNotAvailable);
+        UnreliableDisk::getBytes(buffer, n);
+      }
+      int readsLeft = 3;
+    };
+    KvSmartPtr<KvStreamBuf> read(KvInt64 key) override {
+      const KvSmartPtr<Page> page = KvRxObjectImpl<Page>::createObject();
+      page->content = pages.at(key);
+      return page.get();
+    }
+  };
+  services.pages = KvRxObjectImpl<Packed>::createObject().get();
+  const KvDbDatabasePtr drawing = services.createDatabase();
+  KvDbXrecordPtr made = KvDbXrecord::createObject();
+  const KvDbObjectId note = drawing->addKvDbObject(made);
+  EXPECT_EQ(made->setFromRbChain(KvResBuf::newRb(1, KvString(L'a', 3000))), eOk);
+  made.release();
+  drawing->pageObjects();
+  EXPECT_EQ(errorCodeOf([&] { note.openObject(); }), eNotAvailable);
+  EXPECT_EQ(KvDbXrecordPtr(note.safeOpenObject())->rbChain()->getString(), KvString(L'a', 3000));
+}
+
 } // namespace

@@ -35,12 +35,16 @@ std::optional<KvUInt64> placeIn(const KvStreamBuf* stream) {
 struct KvDbPager::Reader {
   struct Filer : KvStaticRxObject<KvDbPageFiler<KvCopyFilerBase<KvDbDwgFiler, KvScratchStream>>> {
     void copy(KvStreamBuf* page) { // if it throws, the next call continues
-      if (start) {                 // other pages of the same stream may have been read or written meanwhile
+      // Other pages of the same stream may have been read or written meanwhile. It may tell the place in a packed file.
+      if (start && (countsBytes || placeIn(page) != stoppedAt)) {
         const KvUInt64 place = *start + (hasSize ? sizeof left : 0) + stream().tell();
         if (page->tell() != place) page->seek(static_cast<KvInt64>(place), KvDb::kSeekFromStart);
       }
-      if (!hasSize) page->getBytes(&left, sizeof left);
-      hasSize = true;
+      if (!hasSize) {
+        page->getBytes(&left, sizeof left);
+        hasSize = true;
+        if (start) countsBytes = placeIn(page).value_or(*start + sizeof left) == *start + sizeof left;
+      }
       KvUInt8 bytes[2048] = {};
       for (KvUInt32 n; left; left -= n) {
         n = std::min<KvUInt32>(left, sizeof bytes);
@@ -50,9 +54,10 @@ struct KvDbPager::Reader {
         stream().putBytes(bytes, n);
       }
     }
-    std::optional<KvUInt64> start; // of the page in the stream; none if the stream cannot tell
+    std::optional<KvUInt64> start;     // of the page in the stream; none if the stream cannot tell
+    std::optional<KvUInt64> stoppedAt; // what it told after a failure
     KvUInt32 left = 0;
-    bool hasSize = false;
+    bool hasSize = false, countsBytes = true;
   } filer;
   KvSmartPtr<KvStreamBuf> page; // the controller may no longer have it
   bool isComplete = false;
@@ -230,7 +235,12 @@ KvDbDwgFiler& KvDbPager::readPage(KvDbStub* id, KvInt64 key) {
       if (reader->page.isNull()) throw KvError(eInvalidInput);
       reader->filer.start = placeIn(reader->page);
     }
-    reader->filer.copy(reader->page);
+    try {
+      reader->filer.copy(reader->page);
+    } catch (...) {
+      reader->filer.stoppedAt = placeIn(reader->page);
+      throw;
+    }
     reader->isComplete = true;
     reader->page = nullptr;
   }
