@@ -130,4 +130,28 @@ INSTANTIATE_TEST_SUITE_P(Commands, ShortMemory, testing::ValuesIn(kCommands), []
   return name;
 });
 
+TEST_F(TestDrawing, aCopyHasAllValuesOfItsXrecordUnlessCopyingFails) {
+  const KvDbLinePtr line = KvDbLine::createObject();
+  const KvDbObjectId id = openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
+  KvBinaryData bytes;
+  bytes.resize(250);
+  const KvResBufPtr values = KvResBuf::newRb(1, L"bytes");
+  for (int i = 0; i < 20; ++i) values->last()->setNext(KvResBuf::newRb(310))->setBinaryChunk(bytes);
+  EXPECT_EQ(line->createXrecord(L"NOTE")->setFromRbChain(values), eOk);
+  std::mt19937 random(1);
+  KvDbIdPair copy(id);
+  withShortMemory(
+      random,
+      [&] {
+        const KvDbIdMappingPtr map = KvDbIdMapping::createObject();
+        database->deepCloneObjects({id}, database->getModelSpaceId(), *map);
+        map->lookup(copy);
+      },
+      [&](bool hasFailed) {
+        if (hasFailed) return;
+        EXPECT_TRUE(kvdbCompareRbChains(openAs(copy.value())->createXrecord(L"NOTE")->rbChain(), values));
+      },
+      10000);
+}
+
 } // namespace

@@ -28,6 +28,7 @@ KvResult KvDbXrecordImpl::toItems(const KvResBuf* chain, KvBinaryData& items) co
     try {
       it->writeItem(item, nullptr);
     } catch (const KvError& error) {
+      if (error.code() == eOutOfMemory) throw;
       result = error.code();
     }
   }
@@ -95,7 +96,7 @@ KvResBufPtr KvDbXrecord::rbChain(KvDbDatabase*, KvResult* status) const {
       last = item;
     }
   } catch (const KvError& error) {
-    if (!status) throw;
+    if (!status || error.code() == eOutOfMemory) throw;
     *status = error.code();
   }
   return first;
