@@ -83,6 +83,7 @@ private:
 // returns a stream of its own class, the old content is overwritten; call secureRoom first.
 //
 // `check` is called with an existing file before anything is written, while no other writer can open it. It may throw.
-// If another program puts a new file there meanwhile, `check` is also called with that, directly before it is replaced.
+// If a program without locks changes or replaces that file meanwhile, `check` is called again, directly before the file
+// is replaced.
 using KvCheckOfOldFile = std::function<void(KvStreamBuf* old)>;
 KvSmartPtr<KvStreamBuf> kvOpenToReplace(const KvString& path, KvCheckOfOldFile check = {});

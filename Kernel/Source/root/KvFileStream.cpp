@@ -114,6 +114,11 @@ KvUInt64 kvStampOf(const struct stat& file) {
   return std::max<KvUInt64>(1, modified ^ static_cast<KvUInt64>(file.st_size) ^ file.st_ino);
 }
 
+KvUInt64 kvStampAt(const std::string& nativePath) {
+  struct stat file;
+  return stat(nativePath.c_str(), &file) == 0 ? kvStampOf(file) : 0;
+}
+
 KvSmartPtr<KvFileStream> KvFileStream::newReplacement(const KvString& name) const {
   KvSmartPtr<KvFileStream> stream = KvRxObjectImpl<KvFileStream>::createObject();
   stream->m_path = name;
@@ -137,9 +142,9 @@ void KvFileStream::takePlace() {
   m_temporary.clear();
 }
 
-bool KvFileStream::isReplacedAt(const std::string& path) const {
+bool KvFileStream::isAt(const std::string& path) const {
   struct stat own, found;
-  return fstat(m_file, &own) == 0 && stat(path.c_str(), &found) == 0 && found.st_ino != own.st_ino;
+  return fstat(m_file, &own) == 0 && stat(path.c_str(), &found) == 0 && found.st_ino == own.st_ino;
 }
 
 void KvFileStream::waitForDisk() {

@@ -8,7 +8,8 @@
 #include <unistd.h>
 
 struct stat;
-KvUInt64 kvStampOf(const struct stat& file); // see KvRxSystemServices::fileStamp; never 0
+KvUInt64 kvStampOf(const struct stat& file);       // see KvRxSystemServices::fileStamp; never 0
+KvUInt64 kvStampAt(const std::string& nativePath); // 0 = no file
 
 class KvFileStream : public KvStreamBuf {
 public:
@@ -23,7 +24,7 @@ public:
   KvSmartPtr<KvFileStream> newReplacement(const KvString& name) const;
   void takePlace();
   const std::string& target() const { return m_target; } // the native path of the file that takePlace replaces
-  bool isReplacedAt(const std::string& path) const;      // whether another file is there now
+  bool isAt(const std::string& path) const;              // whether this file is still there
 
   // Whether this is a copy in a process that was forked later. The lock and the file's name then belong to its parent.
   bool isForked() const { return m_process != getpid(); }

@@ -13,9 +13,9 @@ class KvReplacingFile : public KvStreamBuf {
 public:
   KvReplacingFile(const KvString& path, KvCheckOfOldFile check) : m_path(path), m_check(std::move(check)) {}
   ~KvReplacingFile() override {
+    const bool isOwn = isPlaceholder();
     m_pNew.release();
-    if (m_isCreated && ownStream() && !ownStream()->isForked() && !ownStream()->isReplacedAt(m_target))
-      unlink(m_target.c_str());
+    if (isOwn && !ownStream()->isForked()) unlink(m_target.c_str());
   }
 
   KvString fileName() const override { return m_path; }
@@ -32,6 +32,10 @@ public:
 
 private:
   void open();
+  // Whether the file at the path is the one that this object has created, and no other program has written to it.
+  bool isPlaceholder() const {
+    return m_isCreated && ownStream() && ownStream()->isAt(m_target) && (m_pNew.isNull() || m_pOld->length() == 0);
+  }
   KvFileStream* ownStream() const { return dynamic_cast<KvFileStream*>(m_pOld.get()); }
   KvStreamBuf& written() { return m_pNew.isNull() ? *m_pOld : static_cast<KvStreamBuf&>(*m_pNew); }
 
@@ -41,6 +45,7 @@ private:
   KvSmartPtr<KvFileStream> m_pNew; // null if the old file is overwritten
   bool m_isCreated = false;        // by this object, so it is removed after a failure
   std::string m_target;            // the native path
+  KvUInt64 m_stamp = 0;            // of the old file, before it is checked
 };
 
 void KvReplacingFile::open() {
@@ -52,6 +57,7 @@ void KvReplacingFile::open() {
   const KvSmartPtr<KvStreamBuf> old =
       system->openFile(m_path, Kvg::kFileRead | Kvg::kFileWrite, Kvg::kShareDenyReadWrite, Kvg::kOpenAlways);
   const bool isCreated = isMissing && old->length() == 0;
+  if (const auto* file = dynamic_cast<KvFileStream*>(old.get())) m_stamp = file->stamp();
   if (m_check && !isCreated) {
     m_check(old);
     old->rewind();
@@ -69,9 +75,9 @@ void KvReplacingFile::flush() {
     m_pOld->flush();
   } else {
     m_pNew->waitForDisk();
-    if (m_check && ownStream()->isReplacedAt(m_pNew->target())) // by a program that takes no locks
-      m_check(KvFileStream::open(kvFromNativePath(m_pNew->target().c_str()), Kvg::kFileRead, Kvg::kShareDenyNo,
-                                 Kvg::kOpenExisting));
+    const KvUInt64 stamp = m_check ? kvStampAt(m_pNew->target()) : 0;
+    if (stamp && stamp != m_stamp && !isPlaceholder()) // changed or replaced by a program that takes no locks
+      m_check(KvFileStream::open(ownStream()->fileName(), Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting));
     m_pNew->takePlace();
   }
   m_isCreated = false;

@@ -119,15 +119,19 @@ void KvDbDatabase::save(const KvString& path, bool savePreview) {
     KvFirstException().attempt([&] { found = kvdbSaveMarkOf(openDwgFile(path).get()); });
     return found;
   };
-  bool canLosePath = false; // false if the application's services have other stamps
+  bool canLosePath = false; // set once the file is open for writing; false if the application has stamps of its own
   const auto stampAtPath = [&] { return kvSystemServices()->fileStamp(path); };
   std::optional<KvDbSaveMark> mark;
+  KvUInt64 damaged = 0; // the stamp of a file without a mark, whose reader opens it again and could wait for our lock
   const auto check = [&](KvStreamBuf* file) {
+    const KvUInt64 own = file->stamp();
+    if (damaged && own == damaged && (!canLosePath || stampAtPath() == own)) return;
     mark = kvdbSaveMarkOf(file);
     const KvUInt64 stamp = canLosePath ? stampAtPath() : 0;
     if (!mark || (stamp && stamp != file->stamp())) // changed while it was read, or replaced before it was locked
       mark = markAtPath();
     if (!ownFiles.has(path, mark)) throw KvError(path + L": somebody else has saved a drawing to this file");
+    if (!mark) damaged = own;
   };
   check(first);
   first.release();

@@ -35,7 +35,8 @@ std::optional<KvUInt64> placeIn(const KvStreamBuf* stream) {
 struct KvDbPager::Reader {
   struct Filer : KvStaticRxObject<KvDbPageFiler<KvCopyFilerBase<KvDbDwgFiler, KvScratchStream>>> {
     void copy(KvStreamBuf* page) { // if it throws, the next call continues
-      // Other pages of the same stream may have been read or written meanwhile. It may tell the place in a packed file.
+      // Other pages of the same stream may have been read or written meanwhile. A stream that tells the place in a
+      // packed file is only moved if it no longer stands where it stopped.
       if (start && (countsBytes || placeIn(page) != stoppedAt)) {
         const KvUInt64 place = *start + (hasSize ? sizeof left : 0) + stream().tell();
         if (page->tell() != place) page->seek(static_cast<KvInt64>(place), KvDb::kSeekFromStart);
