@@ -101,17 +101,17 @@ void KvDrawingLoader::load(KvDbDatabase* database, const KvDbReadOptions& option
     Loading loading(this, database);
     startDbLoading(database, kvdbHostOf(database).newProgressMeter());
     pmStart(kvdbHostOf(database).formatMessage(msgLoading, m_pStream->fileName()));
+    const bool recoversDwg = options.audit && m_type == KvDb::kDwg;
     const KvUInt64 stamp = m_pStream->stamp();
     readAll();
     const std::optional<KvDbSaveMark> mark = saveMark();
-    if (options.audit && m_type == KvDb::kDwg && m_pStream->stamp() != stamp) // what looked like damage may be sound
+    if (recoversDwg && m_pStream->stamp() != stamp) // what looked like damage may be sound
       throw KvError(m_pStream->fileName() + L": the file has been changed while it was read");
     KvDbFileFacts::of(database).ownFiles.note(m_pStream->fileName(), mark);
     if (m_hasLostEntities) keepLostPictures();
     isPartiallyOpened() ? loading.keepController() : closeInput();
     pmComplete();
-    if (options.audit && m_type == KvDb::kDwg && getDwgVer() <= KvDb::vAC15)
-      KvDbDatabaseImpl::getImpl(database)->auditFinal(options.audit);
+    if (recoversDwg && getDwgVer() <= KvDb::vAC15) KvDbDatabaseImpl::getImpl(database)->auditFinal(options.audit);
   }
   database->disableUndoRecording(false);
   events.succeeded();

@@ -121,17 +121,17 @@ void KvDbDatabase::save(const KvString& path, bool savePreview) {
   };
   bool canLosePath = false; // set once the file is open for writing; false if the application has stamps of its own
   const auto stampAtPath = [&] { return kvSystemServices()->fileStamp(path); };
+  const auto hasLostPath = [&](KvStreamBuf* file) { return canLosePath && stampAtPath() != file->stamp(); };
   std::optional<KvDbSaveMark> mark;
   KvUInt64 damaged = 0; // the stamp of a file without a mark, whose reader opens it again and could wait for our lock
   const auto check = [&](KvStreamBuf* file) {
-    const KvUInt64 own = file->stamp();
-    if (damaged && own == damaged && (!canLosePath || stampAtPath() == own)) return;
+    const KvUInt64 stamp = file->stamp();
+    if (damaged && stamp == damaged && !hasLostPath(file)) return;
     mark = kvdbSaveMarkOf(file);
-    const KvUInt64 stamp = canLosePath ? stampAtPath() : 0;
-    if (!mark || (stamp && stamp != file->stamp())) // changed while it was read, or replaced before it was locked
+    if (!mark || (hasLostPath(file) && stampAtPath())) // changed while it was read, or replaced before it was locked
       mark = markAtPath();
     if (!ownFiles.has(path, mark)) throw KvError(path + L": somebody else has saved a drawing to this file");
-    if (!mark) damaged = own;
+    if (!mark) damaged = stamp;
   };
   check(first);
   first.release();
@@ -140,11 +140,10 @@ void KvDbDatabase::save(const KvString& path, bool savePreview) {
     KvSmartPtr<KvStreamBuf> file = kvSystemServices()->openFile(path, Kvg::kFileRead | Kvg::kFileWrite,
                                                                 Kvg::kShareDenyReadWrite, Kvg::kOpenExisting);
     canLosePath = stampAtPath() == file->stamp() || stampBefore == file->stamp();
-    const auto hasLostPath = [&] { return canLosePath && stampAtPath() != file->stamp(); };
     check(file);
     const KvDb::DwgVersion version = kvdbVersionToSave(this);
-    if (!hasLostPath() && canSaveInPlace(file, this, version, mark) && saveInPlace(this, file, savePreview) &&
-        !hasLostPath()) // another program may have put a new file in its place meanwhile
+    if (!hasLostPath(file) && canSaveInPlace(file, this, version, mark) && saveInPlace(this, file, savePreview) &&
+        !hasLostPath(file)) // another program may have put a new file in its place meanwhile
       return;
     file.release();
     try {
